@@ -14,6 +14,39 @@ function withNumbers(queues: readonly ShowQueue[]) {
   return queues.map((queue, index) => ({ ...queue, defaultNumber: queue.defaultNumber ?? index + 1 }))
 }
 
+/** The lowest number that no queue is known by. */
+function freeNumber(queues: readonly ShowQueue[]): number {
+  const used = new Set(queues.map(({ defaultNumber }, index) => defaultNumber ?? index + 1))
+  let number = 1
+  while (used.has(number)) number += 1
+  return number
+}
+
+/** The same entries, with one of them at another place. */
+export function withMoved<Entry>(entries: readonly Entry[], from: number, to: number): readonly Entry[] {
+  const entry = entries[from]
+  return entry === undefined ? entries : entries.toSpliced(from, 1).toSpliced(to, 0, entry)
+}
+
+export function moveShowQueue(collection: ShowQueueCollection, from: number, to: number): ShowQueueCollection {
+  return { ...collection, queues: withMoved(withNumbers(collection.queues), from, to) }
+}
+
+export function changeShowQueue(
+  collection: ShowQueueCollection,
+  queueId: string,
+  change: Partial<ShowQueue>,
+): ShowQueueCollection {
+  return { ...collection, queues: collection.queues.map((queue) => (queue.id === queueId ? { ...queue, ...change } : queue)) }
+}
+
+/** Puts an empty queue at the end and selects it. */
+export function addShowQueue(collection: ShowQueueCollection, id: string): ShowQueueCollection {
+  const { queues } = collection
+  const added = { id, title: '', steps: [], nextQueueId: null, defaultNumber: freeNumber(queues) }
+  return { ...collection, queues: [...queues, added], selectedQueueId: id }
+}
+
 /** Takes a queue out. An empty one takes the place of the last. */
 export function removeShowQueue(collection: ShowQueueCollection, queueId: string, newId: () => string): ShowQueueCollection {
   const place = collection.queues.findIndex(({ id }) => id === queueId)
@@ -33,15 +66,12 @@ export function copyShowQueue(collection: ShowQueueCollection, queueId: string, 
   const place = queues.findIndex(({ id }) => id === queueId)
   const source = queues[place]
   if (!source || queues.length >= MAX_SHOW_QUEUES) return collection
-  const used = new Set(queues.map(({ defaultNumber }) => defaultNumber))
-  let defaultNumber = 1
-  while (used.has(defaultNumber)) defaultNumber += 1
   const name = source.title || `Очередь ${source.defaultNumber}`
   const copy = {
     ...source,
     id: newId(),
     title: name.slice(0, COPIED_TITLE_LENGTH).trimEnd() + COPY_SUFFIX,
-    defaultNumber,
+    defaultNumber: freeNumber(queues),
     steps: source.steps.map((step) => ({ ...step, id: newId() })),
   }
   return normalizeShowQueueCollection({ ...collection, queues: queues.toSpliced(place + 1, 0, copy), selectedQueueId: copy.id })

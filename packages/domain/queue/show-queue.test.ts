@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { normalizeShowQueueCollection } from '#contracts/queue/show-queue.ts'
-import { copyShowQueue, removeShowQueue } from './show-queue-edits.ts'
+import { copyShowQueue, moveShowQueue, removeShowQueue } from './show-queue-edits.ts'
 import { canAdvanceOnEnd, canLoopShowQueueMaterial, hasShowQueueAction } from './show-queue-step.ts'
 
 const step = { id: 's', title: '', materialId: 'm', overlaySlots: [], advance: 'manual', durationMs: 3000 }
@@ -24,6 +24,15 @@ test('a removed queue leaves the others with their numbers and without links to 
   expect(removeShowQueue(after, 'c', counter()).selectedQueueId).toBe('a')
   expect(removeShowQueue(after, 'a', counter()).selectedQueueId).toBe('c')
   expect(removeShowQueue(before, 'gone', counter())).toBe(before)
+})
+
+test('queues without a title are known by the same number wherever they are moved', () => {
+  const moved = moveShowQueue(collection('a', queue('a'), queue('b'), queue('c')), 2, 0)
+  expect(moved.queues.map(({ id, defaultNumber }) => [id, defaultNumber])).toEqual([
+    ['c', 3],
+    ['a', 1],
+    ['b', 2],
+  ])
 })
 
 test('an empty queue takes the place of the last', () => {

@@ -1,4 +1,5 @@
 import { ownField } from '#contracts/core/shape.ts'
+import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 
 const KEY = 'lyr2.running-queue.v1'
 
@@ -10,18 +11,30 @@ function read(text: string | null): unknown {
   }
 }
 
-/** Keeps the step that a queue stands at, for the page that comes after one that ended in the middle of a show. */
-export function createQueueBookmark(storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>) {
+/** Keeps the step that a queue stands at, and tells of a queue that ended with the page before this one. */
+export function createQueueBookmark(document: Document, storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>) {
+  const notice = createTroubleNotice({ document, title: 'Очередь' })
   let left = read(storage.getItem(KEY))
+  /** Where the queue ended, until the next one runs. */
+  let interruption: { readonly projectId: string; readonly text: string } | undefined
 
   return Object.freeze({
-    keep: (projectId: string, step: string): void => storage.setItem(KEY, JSON.stringify({ projectId, step })),
+    keep(projectId: string, step: string): void {
+      interruption = undefined
+      notice.hide()
+      storage.setItem(KEY, JSON.stringify({ projectId, step }))
+    },
     clear: (): void => storage.removeItem(KEY),
-    /** The step at which the page before this one ended, told once. */
-    takeLeft(projectId: string): string | undefined {
+    interruption: () => interruption?.text ?? '',
+    /** Tells once at which step of this project the page before this one ended. */
+    openProject(projectId: string): void {
+      if (projectId !== interruption?.projectId) interruption = undefined
       const step = ownField(left, 'projectId') === projectId ? ownField(left, 'step') : undefined
       left = null
-      return typeof step === 'string' ? step : undefined
+      if (typeof step !== 'string') return
+      interruption = { projectId, text: `Очередь остановлена на шаге «${step}»: окно студии открылось заново.` }
+      notice.show(interruption.text)
     },
+    dispose: notice.dispose,
   })
 }

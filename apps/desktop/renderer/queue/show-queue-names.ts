@@ -1,5 +1,12 @@
 import type { Material } from '#contracts/project/project-document.ts'
 import type { ShowQueue, ShowQueueCollection, ShowQueueStep } from '#contracts/queue/show-queue.ts'
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
+
+export const UNAVAILABLE = 'Материал недоступен'
+
+/** Names that the operator gave are not translated. */
+export const OWN = { translate: 'no' } as const
+export const isOwnTitle = (title: string) => title !== '' && !isStudioMadeName(title)
 
 export const queueName = ({ queues }: Pick<ShowQueueCollection, 'queues'>, queue: ShowQueue): string =>
   queue.title || `Очередь ${queue.defaultNumber ?? queues.indexOf(queue) + 1}`
@@ -7,11 +14,3 @@ export const queueName = ({ queues }: Pick<ShowQueueCollection, 'queues'>, queue
 /** Empty for a step that neither has a title nor shows a material. */
 export const stepName = ({ title, materialId }: ShowQueueStep, materials: ReadonlyMap<string, Material>): string =>
   title || (materialId !== null && materials.get(materialId)?.name) || ''
-
-/** For a new queue: the lowest number that no other is known by. */
-export function freeQueueNumber({ queues }: Pick<ShowQueueCollection, 'queues'>): number {
-  const used = new Set(queues.map(({ defaultNumber }, index) => defaultNumber ?? index + 1))
-  let number = 1
-  while (used.has(number)) number++
-  return number
-}

@@ -1,30 +1,35 @@
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
 import { ownField } from '#contracts/core/shape.ts'
-import { createProjectCommand } from '#contracts/project/project-command.ts'
 import { createPresentationOpenCommand } from '#contracts/presentation/presentation-command.ts'
 import { isLiveSlideShow } from '#contracts/project/normalize-catalog.ts'
-import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
+import type { ProjectDocument } from '#contracts/project/project-document.ts'
 import {
-  normalizeShowQueueCollection,
+  MAX_SHOW_QUEUES,
   SHOW_QUEUE_DEFAULT_DURATION_MS,
   SHOW_QUEUE_DEFAULT_TRANSITION,
   type ShowQueue,
   type ShowQueueCollection,
   type ShowQueueStep,
 } from '#contracts/queue/show-queue.ts'
-import { copyShowQueue, removeShowQueue } from '#domain/queue/show-queue-edits.ts'
+import {
+  addShowQueue,
+  changeShowQueue,
+  copyShowQueue,
+  moveShowQueue,
+  removeShowQueue,
+  withMoved,
+} from '#domain/queue/show-queue-edits.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { openContextMenu } from '../toolkit/context-menu.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
 import type { StudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
-import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
-import { userFacingError } from '../toolkit/user-facing-error.ts'
 import { openColorMenu } from '../toolkit/workspace-color-palette.ts'
-import { bindListReorder } from './bind-list-reorder.ts'
+import { createPatientDrawing } from './patient-drawing.ts'
 import { createShowQueueStepPlayer, type QueueOverlays, type StepPlayerOptions } from './play-show-queue-step.ts'
+import { createProjectQueues, type ProjectChange } from './project-queues.ts'
 import { createQueueBookmark } from './queue-bookmark.ts'
-import { freeQueueNumber, queueName, stepName } from './show-queue-names.ts'
+import { queueName, stepName } from './show-queue-names.ts'
 import { createShowQueueRunner, type ShowQueueRunnerSnapshot } from './show-queue-runner.ts'
 import { createShowQueueView } from './show-queue-view.ts'
 
@@ -52,52 +57,41 @@ export interface ShowQueueWorkspaceOptions {
   readonly onError: (error: unknown) => void
 }
 
-interface ProjectNews extends DomainEvent {
-  readonly project?: ProjectDocument
-  readonly sessionGeneration?: number
-  readonly runtimeStatus?: string
-}
-
-const OPENING = ['activated', 'created', 'opened', 'recovered'].map((name) => `project-shell.${name}.v1`)
 const STATUS = { idle: '', preparing: 'Подготовка шага…', running: 'Шаг в эфире', complete: 'Выполнено', error: '' } as const
 
-function moved<Item>(items: readonly Item[], from: number, to: number): readonly Item[] {
-  const item = items[from]
-  return item === undefined ? items : items.toSpliced(from, 1).toSpliced(to, 0, item)
-}
+const firstStep = ({ queues, selectedQueueId }: ShowQueueCollection) =>
+  queues.find(({ id }) => id === selectedQueueId)?.steps[0]?.id
 
 /** The pane in which the operator prepares a show as queues of steps, and from which he plays it. */
 export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
   const { document, bridge, navigation, storage, overlays, idFactory, now, onError } = options
   const ended = new AbortController()
-  const bookmark = createQueueBookmark(storage)
-  const notice = createTroubleNotice({ document, title: 'Очередь' })
-  /** Where a queue ended with the page before this one, until the next one runs. */
-  let interruption = ''
-  let projectId: string | undefined
-  let generation: number | undefined
-  let restoring = false
-  let collection = normalizeShowQueueCollection()
-  let materials: ReadonlyMap<string, Material> = new Map()
-  let selectedStep: string | undefined
-  let renaming: string | undefined
-  let saving: Promise<void> | undefined
-  let saveError = ''
+  const bookmark = createQueueBookmark(document, storage)
+  /** What the audience sees of the main direction. */
   let program: string | null = null
+  /** The queue that is getting another name. */
+  let renaming: string | undefined
   let removing = false
+  /** What was drawn last of the project, and of the overlays. */
   let look = ''
-  /** Ends with the next drawing, and a drag with it. */
-  let drawn = new AbortController()
-  let drawing: ReturnType<typeof setTimeout> | undefined
-  let isPressed = false
-  /** The field with text that is not stored yet. */
-  let typedInto: EventTarget | null = null
   let shownOverlays = ''
 
   const stamp = () => ({ commandId: idFactory(), createdAt: now() })
-  const selectedQueue = () => collection.queues.find(({ id }) => id === collection.selectedQueueId)
-  const canSelect = () => projectId !== undefined && generation !== undefined && !restoring && !saving
-  const canEdit = () => canSelect() && !runner.snapshot().busy && runner.snapshot().state !== 'running'
+  const queues = createProjectQueues({
+    projectCommands: bridge.projectCommands,
+    stamp,
+    onProject: followProject,
+    onSaving: () => drawing.ask(),
+    onError,
+  })
+  const { save, onceSaved } = queues
+
+  function canEdit(): boolean {
+    const { busy, state } = runner.snapshot()
+    return queues.now().canSave && !busy && state !== 'running'
+  }
+
+  /* ------------------------------------------------------------ the show */
 
   const runner = createShowQueueRunner({
     execute: createShowQueueStepPlayer({
@@ -105,8 +99,8 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       overlays,
       operatorIsAnswered: options.operatorIsAnswered,
       operatorHasTaken: options.operatorHasTaken,
-      findMaterial: (materialId) => materials.get(materialId),
-      generation: () => generation,
+      findMaterial: (materialId) => queues.now().materials.get(materialId),
+      generation: () => queues.now().generation,
       lastProgram: () => program,
       stamp,
       idFactory,
@@ -114,33 +108,32 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
     operatorHasTaken: options.operatorHasTaken,
     onChange(run) {
       mark(run)
-      draw()
+      drawing.ask()
     },
     onError,
   })
 
   function mark({ state, busy, queueId, activeId }: ShowQueueRunnerSnapshot): void {
+    const { projectId, collection, materials } = queues.now()
     const steps = collection.queues.find(({ id }) => id === queueId)?.steps ?? []
     const step = steps.find(({ id }) => id === activeId)
     if (projectId === undefined || !step || !(busy || state === 'running')) return bookmark.clear()
-    interruption = ''
-    notice.hide()
     const name = stepName(step, materials)
     bookmark.keep(projectId, `${steps.indexOf(step) + 1}${name && `. ${name}`}`)
   }
 
   async function start(): Promise<void> {
-    const steps = selectedQueue()?.steps ?? []
+    const { collection, queue } = queues.now()
     await runner.start(collection.selectedQueueId)
-    await prepareDecks(steps)
+    await prepareDecks(queue?.steps ?? [])
   }
 
   /** A deck that its program runs takes some seconds. Who finds no place now is prepared before its step. */
   async function prepareDecks(steps: readonly ShowQueueStep[]): Promise<void> {
-    const own = generation
+    const { generation, materials } = queues.now()
     const decks = new Set(steps.flatMap(({ materialId }) => materials.get(materialId ?? '') ?? []).filter(isLiveSlideShow))
     for (const { id: materialId } of decks) {
-      if (own !== generation || runner.snapshot().state === 'idle') return
+      if (generation !== queues.now().generation || runner.snapshot().state === 'idle') return
       const command = createPresentationOpenCommand({ ...stamp(), materialId, ahead: true })
       await bridge.presentationCommands.handle(command).catch(() => undefined)
     }
@@ -148,62 +141,13 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
 
   /* ------------------------------------------------------------ edits */
 
-  async function write(next: ShowQueueCollection, step: string | undefined): Promise<void> {
-    const own = generation
-    const chosen = selectedStep
-    try {
-      const queue = normalizeShowQueueCollection(next)
-      const payload = { projectId, sessionGeneration: own, queue }
-      const command = createProjectCommand({ type: 'project.show-queue.update.v1', ...stamp(), payload })
-      const answer = await bridge.projectCommands.handle(command)
-      if (ownField(answer, 'ok') !== true) throw new Error('Не удалось изменить очередь.')
-      const project = ownField(answer, 'project') as ProjectDocument | undefined
-      if (own !== generation || !project) return
-      // Another step may have been chosen meanwhile.
-      if (selectedStep === chosen) selectedStep = step
-      follow({ type: 'saved', project })
-    } catch (error) {
-      if (own === generation) saveError = userFacingError(error)
-      onError(error)
-    }
+  function changeQueue(queueId: string, change: Partial<ShowQueue>, step?: string): void {
+    save(changeShowQueue(queues.now().collection, queueId, change), step)
   }
 
-  function save(next: ShowQueueCollection, step = selectedStep): void {
-    if (!canSelect()) return
-    saveError = ''
-    saving = write(next, step).finally(() => {
-      saving = undefined
-      draw()
-    })
-    draw()
-  }
-
-  /** A button that is pressed right after typing is pressed while the text is still being stored. */
-  const onceSaved = <Values extends unknown[]>(act: (...values: Values) => unknown) =>
-    function press(...values: Values): void {
-      // One pressed before it may have begun to store something in turn.
-      if (saving) void saving.then(() => press(...values))
-      else act(...values)
-    }
-
-  const withQueue = (queueId: string, change: Partial<ShowQueue>): ShowQueueCollection => ({
-    ...collection,
-    queues: collection.queues.map((queue) => (queue.id === queueId ? { ...queue, ...change } : queue)),
-  })
-  const saveSteps = (steps: readonly ShowQueueStep[], step?: string) =>
-    save(withQueue(collection.selectedQueueId, { steps }), step)
-
-  function changeStep(patch: Partial<ShowQueueStep>): void {
-    saveSteps((selectedQueue()?.steps ?? []).map((step) => (step.id === selectedStep ? { ...step, ...patch } : step)))
-  }
-
-  function removeStep(): void {
-    const steps = selectedQueue()?.steps ?? []
-    const place = steps.findIndex(({ id }) => id === selectedStep)
-    const rest = steps.filter(({ id }) => id !== selectedStep)
-    // At once: the project tells of its change before it answers, and the next press would remove the first step.
-    selectedStep = rest[Math.min(place, rest.length - 1)]?.id
-    saveSteps(rest)
+  function changeSteps(change: (steps: readonly ShowQueueStep[]) => readonly ShowQueueStep[], step?: string): void {
+    const { collection, queue } = queues.now()
+    changeQueue(collection.selectedQueueId, { steps: change(queue?.steps ?? []) }, step)
   }
 
   function addStep(): void {
@@ -217,25 +161,23 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       durationMs: SHOW_QUEUE_DEFAULT_DURATION_MS,
       loopMaterial: undefined,
     }
-    saveSteps([...(selectedQueue()?.steps ?? []), step], step.id)
+    changeSteps((steps) => [...steps, step], step.id)
   }
 
-  function addQueue(): void {
-    const id = idFactory()
-    const added = { id, title: '', steps: [], nextQueueId: null, defaultNumber: freeQueueNumber(collection), color: undefined }
-    save({ ...collection, queues: [...collection.queues, added], selectedQueueId: id }, undefined)
-  }
-
-  /** Untitled queues keep the number they are known by. */
-  function moveQueue(from: number, to: number): void {
-    const queues = collection.queues.map((queue, index) => ({ ...queue, defaultNumber: queue.defaultNumber ?? index + 1 }))
-    save({ ...collection, queues: moved(queues, from, to) })
+  function removeStep(): void {
+    const { queue, step } = queues.now()
+    const steps = queue?.steps ?? []
+    const place = steps.findIndex(({ id }) => id === step?.id)
+    const rest = steps.filter(({ id }) => id !== step?.id)
+    // At once: the project tells of its change before it answers, and the next press would remove the first step.
+    queues.chooseStep(rest[Math.min(place, rest.length - 1)]?.id)
+    changeSteps(() => rest)
   }
 
   async function removeQueue(queue: ShowQueue): Promise<void> {
     if (removing) return
     removing = true
-    const own = generation
+    const { generation, collection } = queues.now()
     try {
       const question = `Удалить очередь «${queueName(collection, queue)}» вместе с её шагами?`
       const accepted = await confirmStudioAction(document, question, {
@@ -243,11 +185,11 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
         acceptLabel: 'Удалить',
         danger: true,
       })
-      if (accepted !== true || own !== generation || view.pane.hidden || !canEdit()) return
-      const next = removeShowQueue(collection, queue.id, idFactory)
-      save(next, next.queues.find(({ id }) => id === next.selectedQueueId)?.steps[0]?.id)
-      await saving
-      drawNow()
+      if (accepted !== true || generation !== queues.now().generation || view.pane.hidden || !canEdit()) return
+      const next = removeShowQueue(queues.now().collection, queue.id, idFactory)
+      save(next, firstStep(next))
+      await queues.saving()
+      drawing.now()
       view.focus(next.selectedQueueId)
     } finally {
       removing = false
@@ -261,7 +203,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       at,
       onChoose(chosen) {
         const color = chosen ?? undefined
-        if (canEdit() && color !== queue.color) save(withQueue(queue.id, { color }))
+        if (canEdit() && color !== queue.color) changeQueue(queue.id, { color })
       },
       onClose: () => view.focus(queue.id),
     })
@@ -280,16 +222,16 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
           label: 'Переименовать очередь',
           act: inEdit(() => {
             renaming = queue.id
-            drawNow()
+            drawing.now()
             view.focus('rename')
           }),
         },
         {
           label: 'Копировать очередь',
-          disabled: collection.queues.length >= 100,
+          disabled: queues.now().collection.queues.length >= MAX_SHOW_QUEUES,
           act: inEdit(() => {
-            const next = copyShowQueue(collection, queue.id, idFactory)
-            save(next, next.queues.find(({ id }) => id === next.selectedQueueId)?.steps[0]?.id)
+            const next = copyShowQueue(queues.now().collection, queue.id, idFactory)
+            save(next, firstStep(next))
           }),
         },
         { label: 'Удалить очередь', danger: true, act: inEdit(() => removeQueue(queue)) },
@@ -300,138 +242,94 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
   function endRename(): void {
     const queueId = renaming
     renaming = undefined
-    drawNow()
+    drawing.now()
     if (queueId !== undefined) view.focus(queueId)
   }
 
-  /* ------------------------------------------------------------ drawing */
+  /* ------------------------------------------------------------ the pane */
 
   const view = createShowQueueView(document, {
     start: onceSaved(start),
     next: () => void runner.next(),
     stop: () => void runner.stop(),
-    selectQueue: onceSaved((queueId) => {
-      if (queueId === collection.selectedQueueId) return
+    selectQueue: onceSaved((selectedQueueId) => {
+      const { collection } = queues.now()
+      if (selectedQueueId === collection.selectedQueueId) return
       renaming = undefined
-      save({ ...collection, selectedQueueId: queueId }, collection.queues.find(({ id }) => id === queueId)?.steps[0]?.id)
+      const next = { ...collection, selectedQueueId }
+      save(next, firstStep(next))
     }),
-    addQueue: onceSaved(addQueue),
+    addQueue: onceSaved(() => save(addShowQueue(queues.now().collection, idFactory()))),
+    moveQueue: (from, to) => save(moveShowQueue(queues.now().collection, from, to)),
     openMenu,
-    rename(name) {
+    rename(title) {
+      const { collection } = queues.now()
       const queue = collection.queues.find(({ id }) => id === renaming)
       endRename()
-      if (queue && queueName(collection, queue) !== name) save(withQueue(queue.id, { title: name }))
+      if (queue && queueName(collection, queue) !== title) changeQueue(queue.id, { title })
     },
     endRename,
     selectStep(stepId) {
-      selectedStep = stepId
-      draw()
+      queues.chooseStep(stepId)
+      drawing.ask()
     },
-    runStep: onceSaved(() => selectedStep !== undefined && runner.runOne(collection.selectedQueueId, selectedStep)),
-    moveStep: onceSaved((from, to) => saveSteps(moved(selectedQueue()?.steps ?? [], from, to))),
+    runStep: onceSaved(() => {
+      const { collection, step } = queues.now()
+      if (step) void runner.runOne(collection.selectedQueueId, step.id)
+    }),
+    moveStep: onceSaved((from, to) => changeSteps((steps) => withMoved(steps, from, to))),
+    canMove: () => canEdit() && !drawing.isWaiting(),
     removeStep: onceSaved(removeStep),
     addStep: onceSaved(addStep),
-    changeStep: onceSaved(changeStep),
-    follow: onceSaved((nextQueueId) => save(withQueue(collection.selectedQueueId, { nextQueueId }))),
+    changeStep: onceSaved((patch) => {
+      const { step } = queues.now()
+      changeSteps((steps) => steps.map((one) => (one.id === step?.id ? { ...one, ...patch } : one)))
+    }),
+    follow: onceSaved((nextQueueId) => changeQueue(queues.now().collection.selectedQueueId, { nextQueueId })),
   })
+  const drawing = createPatientDrawing(view.pane, draw, ended.signal)
 
-  /** A button that is pressed has to stay until it is let go, and a field that is left until the next one has the focus. */
   function draw(): void {
-    drawing ??= setTimeout(drawWhenFree)
-  }
-
-  function drawWhenFree(): void {
-    if (isPressed) return
-    clearTimeout(drawing)
-    // The text would never be stored, and an open list would close.
-    const isInUse = typedInto === document.activeElement || view.pane.querySelector('select:open')
-    if (isInUse) drawing = setTimeout(drawWhenFree, 100)
-    else drawNow()
-  }
-
-  function letGo(): void {
-    // The click itself comes after the pointer has gone up.
-    setTimeout(() => {
-      isPressed = false
-      if (drawing !== undefined) drawWhenFree()
-    })
-  }
-
-  function drawNow(): void {
-    clearTimeout(drawing)
-    drawing = undefined
     if (view.pane.hidden || ended.signal.aborted) return
-    drawn.abort()
-    drawn = new AbortController()
     const run = runner.snapshot()
-    const queue = selectedQueue()
-    if (run.busy || run.state === 'running' || restoring) renaming = undefined
+    const { collection, materials, queue, step, isRestoring, canSave, trouble } = queues.now()
+    if (run.busy || run.state === 'running' || isRestoring) renaming = undefined
     view.draw({
       collection,
-      queue,
-      step: queue?.steps.find(({ id }) => id === selectedStep),
       materials,
-      overlays: overlays?.slots() ?? [],
+      queue,
+      step,
       run,
-      canSelect: canSelect(),
+      overlays: overlays?.slots() ?? [],
+      canSelect: canSave,
       canEdit: canEdit(),
       renaming: collection.queues.find(({ id }) => id === renaming),
-      status: saveError || run.message || STATUS[run.state] || interruption,
+      status: trouble || run.message || STATUS[run.state] || bookmark.interruption(),
     })
-    const [rail, steps] = [...view.pane.querySelectorAll<HTMLElement>('.module-list, .module-content')]
-    const reorder = (list: HTMLElement | undefined, selector: string, onMove: (from: number, to: number) => void) =>
-      list &&
-      bindListReorder({
-        list,
-        rows: () => [...list.querySelectorAll<HTMLElement>(selector)],
-        canMove: () => canEdit() && list.isConnected && drawing === undefined,
-        onMove,
-        signal: drawn.signal,
-      })
-    reorder(rail, '[data-queue-id]', moveQueue)
-    reorder(steps, '[data-step-id]', (from, to) => saveSteps(moved(selectedQueue()?.steps ?? [], from, to)))
   }
 
   /* ------------------------------------------------------------ events */
 
-  function follow(event: ProjectNews): void {
-    const { type, project, sessionGeneration = generation, runtimeStatus } = event
-    if (OPENING.includes(type)) restoring = runtimeStatus === 'restoring'
-    if (!project) return
-    const isOther = project.projectId !== projectId || sessionGeneration !== generation
-    const before = collection
-    if (project.projectId !== projectId) interruption = ''
-    projectId = project.projectId
-    generation = sessionGeneration
-    const { workspace } = project
-    collection = normalizeShowQueueCollection(workspace.showQueue)
-    materials = new Map(workspace.materials.map((material) => [material.id, material]))
+  function followProject({ projectId, workspace }: ProjectDocument, { isOther, before }: ProjectChange): void {
+    const { generation, collection, isRestoring } = queues.now()
     if (isOther || before.selectedQueueId !== collection.selectedQueueId) renaming = undefined
     if (isOther) {
-      typedInto = null
-      selectedStep = undefined
-      saveError = ''
+      drawing.forgetTyped()
       program = workspace.scene.programMaterialId
       void runner.reset(collection.queues)
-      const step = bookmark.takeLeft(projectId)
-      if (step !== undefined) {
-        interruption = `Очередь остановлена на шаге «${step}»: окно студии открылось заново.`
-        notice.show(interruption)
-      }
+      bookmark.openProject(projectId)
     } else if (JSON.stringify(before.queues) !== JSON.stringify(collection.queues)) runner.setQueues(collection.queues)
-    const steps = selectedQueue()?.steps ?? []
-    if (!steps.some(({ id }) => id === selectedStep)) selectedStep = steps[0]?.id
-    const signature = workspace.materials.map(({ id, kind, name, settings }) => [
+    const shown = workspace.materials.map(({ id, kind, name, settings }) => [
       id,
       kind,
       name,
       settings['loop'],
       settings['pingPong'],
     ])
-    const next = JSON.stringify([projectId, generation, collection, signature, restoring])
+    const next = JSON.stringify([projectId, generation, collection, shown, isRestoring])
     if (next === look) return
     look = next
-    draw()
+    drawing.ask()
   }
 
   function followScene(event: DomainEvent): void {
@@ -449,32 +347,23 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
 
   /** Only what the editor of a step shows of them. */
   function followOverlays(): void {
-    const look = JSON.stringify(
+    const next = JSON.stringify(
       overlays?.slots().map((one) => one && ['title', 'text', 'sourceAvailable'].map((name) => ownField(one, name))),
     )
-    if (look === shownOverlays) return
-    shownOverlays = look
-    draw()
+    if (next === shownOverlays) return
+    shownOverlays = next
+    drawing.ask()
   }
 
-  const { signal } = ended
-  // Of a pointer that is let go over an open list nobody else hears.
-  const press = ({ target }: Event) => (isPressed = !(target instanceof HTMLSelectElement))
-  view.pane.addEventListener('pointerdown', press, { capture: true })
-  view.pane.addEventListener('input', ({ target }) => (typedInto = target))
-  view.pane.addEventListener('change', () => (typedInto = null), { capture: true })
-  for (const name of ['pointerup', 'pointercancel']) window.addEventListener(name, letGo, { capture: true, signal })
-  // Only the window's own: the press itself takes the focus from a field.
-  window.addEventListener('blur', letGo, { signal })
   pageElement(document, '#lowerWorkspace').append(view.pane)
   const endings = [
     navigation.register('queue', {
       pane: view.pane,
       button: document.querySelector<HTMLButtonElement>('#showQueueModeBtn'),
-      onEnter: drawNow,
+      onEnter: drawing.now,
       onLeave: () => (renaming = undefined),
     }),
-    bridge.projectEvents.subscribe(follow),
+    bridge.projectEvents.subscribe(queues.follow),
     bridge.sceneEvents.subscribe(followScene),
     bridge.videoEvents.subscribe(followEnd),
     bridge.audioMaterialEvents.subscribe(followEnd),
@@ -484,13 +373,13 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
   return Object.freeze({
     /** A save of the project takes the last edit along. */
     async flush(): Promise<void> {
-      while (saving) await saving
+      while (queues.saving()) await queues.saving()
     },
     async dispose(): Promise<void> {
       for (const end of endings) end()
       ended.abort()
-      drawn.abort()
-      notice.dispose()
+      view.endDrag()
+      bookmark.dispose()
       await runner.dispose()
       bookmark.clear()
       view.pane.remove()
