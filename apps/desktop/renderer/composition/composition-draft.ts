@@ -1,9 +1,10 @@
 import type { CompositionPayload } from '#contracts/composition/composition-command.ts'
-import { compositionLayers } from '#contracts/composition/composition-layers.ts'
+import { compositionLayers, editableCompositionLayers } from '#contracts/composition/composition-layers.ts'
 import { normalizeComposition, type Composition } from '#contracts/composition/composition.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import { hasObservableSound } from '#domain/audio/composition-audio-parts.ts'
 import { clearCompositionReferences } from '#domain/composition/composition-edits.ts'
+import { isEmptyCrop, readVisualCrop } from '#domain/presentation/visual-crop.ts'
 
 /** What the operator makes of a composition before he saves it. */
 export interface CompositionDraft {
@@ -27,12 +28,18 @@ export function createCompositionDraft(material: Material | null, defaultName = 
   }
 }
 
-/** A layer whose material is gone is stored empty, as a removal leaves it in every stored composition. */
+/**
+ * What is sent to save a draft; throws what the operator has to mend first. A layer whose material is gone is stored empty, as a
+ * removal leaves it in every stored composition.
+ */
 export function compositionDraftPayload(
   { id, name, composition }: CompositionDraft,
   projectId: string,
   materials: ReadonlyMap<string, Material>,
 ): CompositionPayload {
+  if (name.trim() === '') throw new Error('Введите название композиции.')
+  const hidden = editableCompositionLayers(composition).findIndex(({ crop }) => isEmptyCrop(readVisualCrop({ crop })))
+  if (hidden !== -1) throw new Error(`Обрезка слоя ${hidden + 1} должна оставлять часть изображения.`)
   const stored = normalizeComposition(composition)
   const shown = compositionLayers(stored).flatMap(({ materialId }) => materialId ?? [])
   clearCompositionReferences(stored, new Set(shown.filter((materialId) => !materials.has(materialId))))

@@ -1,38 +1,32 @@
-import { createPacedTask } from '#application/core/paced-task.ts'
 import { capturesEntry, type CaptureSourceEntry } from '#contracts/capture/capture-source.ts'
-import {
-  COMPOSITION_COPY,
-  COMPOSITION_REMOVE,
-  COMPOSITION_SAVE,
-  type CompositionCommand,
-} from '#contracts/composition/composition-command.ts'
 import { normalizeComposition } from '#contracts/composition/composition.ts'
-import { editableCompositionLayers } from '#contracts/composition/composition-layers.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import type { DomainEvent } from '#contracts/core/envelopes.ts'
-import { isFilledText, isRecord, ownField } from '#contracts/core/shape.ts'
+import { isFilledText, ownField } from '#contracts/core/shape.ts'
 import { createCaptureAddCommand } from '#contracts/material/capture-command.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
-import { isEmptyCrop, readVisualCrop } from '#domain/presentation/visual-crop.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { closeContextMenu, openContextMenu } from '../toolkit/context-menu.ts'
 import { element } from '../toolkit/element.ts'
+import { invalidFieldMessage } from '../toolkit/invalid-field-message.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
 import type { StudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 import { openColorMenu } from '../toolkit/workspace-color-palette.ts'
+import { createCompositionCommands } from './composition-commands.ts'
 import {
   compositionDraftPayload,
   createCompositionDraft,
-  hasLayerSound,
   isEmptyDraft,
   type CompositionDraft,
   type UnsavedDraft,
 } from './composition-draft.ts'
 import { createCompositionEditor } from './composition-editor.ts'
 import { createCompositionLibrary, type CompositionKey } from './composition-library.ts'
-import { invalidFieldMessage } from '../toolkit/invalid-field-message.ts'
+import { createKeptDrafts } from './kept-drafts.ts'
+import { createLiveSources } from './live-sources.ts'
+import { createProjectCompositions } from './project-compositions.ts'
 
 export interface CompositionWorkspaceOptions {
   readonly document: Document
@@ -51,20 +45,8 @@ interface ProjectNews extends DomainEvent {
 }
 
 const UNSAVED = 'Есть несохранённые изменения.'
-const COPIED = { name: 'Композиция скопирована.', failed: 'Композиция не скопирована.' }
 
-const isComposition = (material: Material | undefined): material is Material => material?.kind === 'composition'
 const contentOf = ({ name, composition }: CompositionDraft): string => JSON.stringify([name, composition])
-
-/** What of the materials the layers of a composition show or offer. */
-const signatureOf = ({ workspace }: ProjectDocument): string =>
-  JSON.stringify(
-    workspace.materials.map((material) => {
-      const { id, kind, name, composition } = material
-      const shown = composition && editableCompositionLayers(composition).map(({ materialId }) => materialId)
-      return [id, kind, name, hasLayerSound(material), shown]
-    }),
-  )
 
 /**
  * The pane in which pictures are composed of several materials. What the operator changes stays a draft until he saves it, the
@@ -74,31 +56,15 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
   const { document, bridge, navigation, captures, keepDrafts = () => {}, idFactory, now } = options
   const drafts = new Map<CompositionKey, CompositionDraft>()
   const ended = new AbortController()
+  const opened = createProjectCompositions(ended.signal)
+  const commands = createCompositionCommands({ port: bridge.compositionCommands, idFactory, now })
   let current: CompositionKey | undefined
-  let project: ProjectDocument | undefined
-  let materials: ReadonlyMap<string, Material> = new Map()
-  let signature = ''
   /** One save or copy at a time. */
   let pending: Promise<string | null> | undefined
   let isLocked = false
-  /** Rises with every project that opens: what was asked for in one must not reach the next. */
-  let epoch = 0
-  let sources: readonly CaptureSourceEntry[] = []
-  let refreshes = 0
-  let isRefreshing = false
 
   const isBusy = () => pending !== undefined || isLocked
   const currentDraft = () => (current === undefined ? undefined : drafts.get(current))
-  const compositionOf = (key: CompositionKey) => {
-    const material = materials.get(key ?? '')
-    return isComposition(material) ? material : undefined
-  }
-
-  /** Answers a question for later: whether this is still the same project, and the pane still there. */
-  function stillHere(): () => boolean {
-    const own = epoch
-    return () => own === epoch && !ended.signal.aborted
-  }
 
   /* ------------------------------------------------------------ status */
 
@@ -114,7 +80,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
   /** For what the operator starts himself: a failure is told in the pane. */
   function started<Values extends unknown[]>(act: (...values: Values) => Promise<unknown>): (...values: Values) => void {
     return (...values) => {
-      const isHere = stillHere()
+      const isHere = opened.stillHere()
       act(...values).catch((error: unknown) => {
         if (isHere()) fail(error)
       })
@@ -124,20 +90,11 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
   /* ------------------------------------------------------------ drafts */
 
   const unsavedDrafts = () => [...drafts.values()].filter((draft) => draft.dirty && !(draft.id === null && isEmptyDraft(draft)))
-
-  let keptDrafts = 'null'
-  const keeping = createPacedTask(() => {
-    const unsaved = unsavedDrafts().map(({ id, name, composition }): UnsavedDraft => ({ id, name, composition }))
-    const kept = unsaved.length > 0 ? unsaved : null
-    const content = JSON.stringify(kept)
-    if (content === keptDrafts) return
-    keptDrafts = content
-    keepDrafts(kept)
-  }, 500)
+  const kept = createKeptDrafts(unsavedDrafts, keepDrafts)
 
   function draftOf(key: CompositionKey): CompositionDraft | undefined {
     const present = drafts.get(key)
-    const material = compositionOf(key)
+    const material = opened.find(key)
     if (present || !material) return present
     const draft = createCompositionDraft(material)
     drafts.set(key, draft)
@@ -148,15 +105,15 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
   function markEdited(draft: CompositionDraft, says?: string): void {
     if (says !== undefined || !draft.dirty || status.classList.contains('is-error')) tell(says ?? UNSAVED)
     draft.dirty = true
-    keeping.ask()
+    kept.look()
   }
 
   function edit(key: CompositionKey): void {
-    if (isBusy() || !project) return
+    if (isBusy() || !opened.project()) return
     closeContextMenu(document)
     library.endRename()
-    const count = [...materials.values()].filter(isComposition).length
-    const draft = draftOf(key) ?? (key === null ? createCompositionDraft(null, `Композиция ${count + 1}`) : undefined)
+    const number = opened.compositions().length + 1
+    const draft = draftOf(key) ?? (key === null ? createCompositionDraft(null, `Композиция ${number}`) : undefined)
     if (!draft) return
     drafts.set(key, draft)
     show(key)
@@ -174,24 +131,9 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
 
   /* ------------------------------------------------------------ commands */
 
-  /** The result of a command, which has what it must have. */
-  async function send(command: Pick<CompositionCommand, 'type' | 'payload'>, needed: readonly string[], otherwise: string) {
-    const result: unknown = await bridge.compositionCommands.handle({ ...command, commandId: idFactory(), createdAt: now() })
-    const isDone = ownField(result, 'ok') === true && needed.every((field) => Boolean(ownField(result, field)))
-    if (isDone && isRecord(result)) return result
-    const message = ownField(ownField(result, 'error'), 'message')
-    throw new Error(isFilledText(message) ? message : otherwise)
-  }
-
   function checkFields(draft: CompositionDraft): void {
     const invalid = draft === currentDraft() ? editor.invalidField() : undefined
     if (invalid) throw new Error(invalidFieldMessage(invalid))
-  }
-
-  function checkContent({ name, composition }: CompositionDraft): void {
-    if (name.trim() === '') throw new Error('Введите название композиции.')
-    const hidden = editableCompositionLayers(composition).findIndex(({ crop }) => isEmptyCrop(readVisualCrop({ crop })))
-    if (hidden !== -1) throw new Error(`Обрезка слоя ${hidden + 1} должна оставлять часть изображения.`)
   }
 
   function run(work: () => Promise<string | null>): Promise<string | null> {
@@ -214,46 +156,43 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
   }
 
   async function save(draft: CompositionDraft | undefined): Promise<string | null> {
+    const project = opened.project()
     if (!draft || !project) return null
     if (pending) return pending
     checkFields(draft)
     if (!draft.dirty && draft.id !== null) return draft.id
-    const { projectId } = project
-    const isHere = stillHere()
+    const isHere = opened.stillHere()
     return run(async () => {
-      checkContent(draft)
-      const payload = compositionDraftPayload(draft, projectId, materials)
+      const payload = compositionDraftPayload(draft, project.projectId, opened.materials())
       const [key, content] = [draft.id, contentOf(draft)]
-      const result = await send({ type: COMPOSITION_SAVE, payload }, ['materialId'], 'Композиция не сохранена.')
+      const result = await commands.save(payload)
       if (!isHere()) return null
       const id = String(result['materialId'])
       settle(key, draft, id, content)
       drawPane()
-      const isOnAir = project?.workspace.scene.programMaterialId === id
+      const isOnAir = opened.project()?.workspace.scene.programMaterialId === id
       tell(draft.dirty ? UNSAVED : isOnAir ? 'Изменения применены в Program.' : 'Композиция сохранена.')
       return id
     })
   }
 
   async function duplicate(key: CompositionKey): Promise<void> {
-    const material = compositionOf(key)
+    const material = opened.find(key)
     const source = drafts.get(key) ?? (material && createCompositionDraft(material))
+    const project = opened.project()
     if (isBusy() || !project || !source) return
     checkFields(source)
-    const { projectId } = project
-    const isHere = stillHere()
+    const isHere = opened.stillHere()
     await run(async () => {
-      checkContent(source)
-      const payload = compositionDraftPayload(source, projectId, materials)
+      const payload = compositionDraftPayload(source, project.projectId, opened.materials())
       const content = contentOf(source)
-      const needed = key === null ? ['material', 'originalMaterialId'] : ['material']
-      const result = await send({ type: COMPOSITION_COPY, payload }, needed, COPIED.failed)
+      const result = await commands.copy(payload)
       if (!isHere()) return null
       if (key === null) settle(key, source, String(result['originalMaterialId']), content)
       const copy = createCompositionDraft(result['material'] as Material)
       drafts.set(copy.id, copy)
       show(copy.id)
-      tell(COPIED.name)
+      tell('Композиция скопирована.')
       return copy.id
     })
     if (isHere() && current !== undefined) library.focus(current)
@@ -272,10 +211,10 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
   }
 
   async function remove(key: CompositionKey): Promise<void> {
-    const name = drafts.get(key)?.name ?? compositionOf(key)?.name
+    const name = drafts.get(key)?.name ?? opened.find(key)?.name
+    const project = opened.project()
     if (isBusy() || !project || name === undefined) return
-    const { projectId } = project
-    const isHere = stillHere()
+    const isHere = opened.stillHere()
     await locked(async () => {
       const accepted = await confirmStudioAction(document, `Удалить композицию «${name}»?`, {
         title: 'Удаление композиции',
@@ -287,8 +226,8 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
         drafts.delete(key)
         show(current === key ? undefined : current)
       } else {
-        if (!compositionOf(key)) return
-        await send({ type: COMPOSITION_REMOVE, payload: { materialId: key, projectId } }, [], 'Композиция не удалена.')
+        if (!opened.find(key)) return
+        await commands.remove(key, project.projectId)
         if (!isHere()) return
       }
       tell('Композиция удалена.')
@@ -323,7 +262,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
     refuse: (reason) => tell(reason, true),
     openMenu(key, at) {
       if (isBusy()) return
-      const present = drafts.get(key) ?? compositionOf(key)
+      const present = drafts.get(key) ?? opened.find(key)
       if (!present) return
       openContextMenu(document, {
         at,
@@ -349,31 +288,21 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
 
   /* ------------------------------------------------------------ live sources */
 
-  async function refreshSources(): Promise<void> {
-    if (!captures) return
-    const own = (refreshes += 1)
-    const isLatest = () => own === refreshes && !ended.signal.aborted
-    isRefreshing = true
-    drawAvailability()
-    try {
-      const found = await captures.listWorkspaceSources()
-      if (isLatest()) sources = [...new Map(found.filter(({ id }) => id).map((source) => [source.id, source])).values()]
-    } catch (error) {
-      if (isLatest()) fail(error)
-    } finally {
-      if (isLatest()) {
-        isRefreshing = false
-        drawAvailability()
-      }
-    }
-  }
+  const sources =
+    captures &&
+    createLiveSources({
+      listSources: () => captures.listWorkspaceSources(),
+      onChange: drawAvailability,
+      onError: fail,
+      signal: ended.signal,
+    })
 
   async function toMaterial(sourceId: string): Promise<string | undefined> {
-    const source = sources.find(({ id }) => id === sourceId)
+    const source = sources?.all().find(({ id }) => id === sourceId)
     if (!source) throw new Error('Источник недоступен. Обновите список.')
-    const known = [...materials.values()].find((one) => one.kind === 'capture' && capturesEntry(one, source))
+    const known = [...opened.materials().values()].find((one) => one.kind === 'capture' && capturesEntry(one, source))
     if (known) return known.id
-    const isHere = stillHere()
+    const isHere = opened.stillHere()
     return locked(async () => {
       const command = createCaptureAddCommand({ commandId: idFactory(), createdAt: now(), source })
       const result: unknown = await bridge.captureCommands.handle(command)
@@ -390,7 +319,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
     document,
     idFactory,
     draft: currentDraft,
-    materials: () => materials,
+    materials: opened.materials,
     onEdit(composition, says) {
       const draft = currentDraft()
       if (!draft) return
@@ -400,14 +329,14 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
     onSave: started(() => save(currentDraft())),
     isBusy,
     isLocked: () => isLocked,
-    hasProject: () => project !== undefined,
+    hasProject: () => opened.project() !== undefined,
     tell,
     fail,
-    ...(captures && {
+    ...(sources && {
       sources: {
-        list: () => sources.map(({ id, name }) => ({ value: id, name })),
-        isRefreshing: () => isRefreshing,
-        refresh: () => void refreshSources(),
+        list: () => sources.all().map(({ id, name }) => ({ value: id, name })),
+        isRefreshing: sources.isRefreshing,
+        refresh: () => void sources.refresh(),
         toMaterial,
       },
     }),
@@ -425,13 +354,13 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
   )
 
   function drawPane(): void {
-    const saved = [...materials.values()].filter(isComposition).map(({ id }) => id)
+    const saved = opened.compositions().map(({ id }) => id)
     const entries = [...saved, ...(drafts.has(null) ? [null] : [])].map((key) => {
-      const { name = '', composition } = drafts.get(key) ?? compositionOf(key) ?? {}
+      const { name = '', composition } = drafts.get(key) ?? opened.find(key) ?? {}
       return { key, name, color: composition?.color }
     })
-    library.paint(entries, current, project !== undefined && !isBusy())
-    keeping.ask()
+    library.paint(entries, current, opened.project() !== undefined && !isBusy())
+    kept.look()
     const isOpen = currentDraft() !== undefined
     editor.root.hidden = !isOpen
     note.hidden = isOpen
@@ -445,23 +374,17 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
 
   /* ------------------------------------------------------------ events */
 
-  function follow({ type, project: next }: ProjectNews): void {
-    if (!next) return
-    const isOther = type === 'project-shell.activated.v1' || next.projectId !== project?.projectId
-    project = next
-    materials = new Map(next.workspace.materials.map((material) => [material.id, material]))
-    const look = signatureOf(next)
-    const isChanged = look !== signature
-    signature = look
-    if (isOther) {
-      epoch += 1
+  function follow({ type, project }: ProjectNews): void {
+    if (!project) return
+    const changed = opened.take(type, project)
+    if (changed === 'project') {
       drafts.clear()
       closeContextMenu(document)
       library.endRename()
       tell('')
       show(undefined)
-    } else if (isChanged) {
-      for (const key of drafts.keys()) if (key !== null && !compositionOf(key)) drafts.delete(key)
+    } else if (changed === 'materials') {
+      for (const key of drafts.keys()) if (key !== null && !opened.find(key)) drafts.delete(key)
       if (current !== undefined && !drafts.has(current)) show(undefined)
       else editor.draw()
     }
@@ -470,7 +393,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
 
   /** Shows the pane, then does what was asked for, if the project is still the same. */
   async function inPane(act: () => unknown): Promise<void> {
-    const isHere = stillHere()
+    const isHere = opened.stillHere()
     await navigation.show('composition')
     if (isHere()) await act()
   }
@@ -481,7 +404,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
       name,
       (event) => {
         const materialId = ownField((event as CustomEvent<unknown>).detail, 'materialId')
-        if (isFilledText(materialId) && compositionOf(materialId)) started(inPane)(() => act(materialId))
+        if (isFilledText(materialId) && opened.find(materialId)) started(inPane)(() => act(materialId))
       },
       { signal },
     )
@@ -495,7 +418,7 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
       button: document.querySelector<HTMLButtonElement>('#compositionModeBtn'),
       onEnter() {
         editor.draw()
-        if (sources.length === 0) void refreshSources()
+        if (sources?.all().length === 0) void sources.refresh()
       },
       onLeave() {
         closeContextMenu(document)
@@ -521,14 +444,14 @@ export function createCompositionWorkspace(options: CompositionWorkspaceOptions)
     /** Takes drafts up that an earlier page had to leave. Those of compositions that are gone are dropped. */
     resumeDrafts(left: readonly UnsavedDraft[]): void {
       for (const { id, name, composition } of left)
-        if (id === null || compositionOf(id))
+        if (id === null || opened.find(id))
           drafts.set(id, { id, name, dirty: true, composition: normalizeComposition(composition) })
       // Also when none is left: whoever kept them hears of that.
-      keptDrafts = ''
+      kept.tellAgain()
       drawAvailability()
     },
     dispose(): void {
-      keeping.dispose()
+      kept.dispose()
       ended.abort()
       for (const end of endings) end()
       editor.dispose()
