@@ -9,6 +9,8 @@ import { applyMidiRange } from '../../midi/apply-midi-range.ts'
 import { MIDI_MATERIAL_FIELDS } from '../../midi/midi-setting-fields.ts'
 import { element } from '../../toolkit/element.ts'
 import { createCaptureModeBlock } from './capture-mode-block.ts'
+import { createCommonChanges } from './common-changes.ts'
+import { createCommonControls } from './common-controls.ts'
 import { createExtraSection, type ExtraSectionOptions } from './extra-section.ts'
 import { createMaterialRecords, pictureSettingsOf, type MaterialRecord } from './material-records.ts'
 import { createPatchQueue, type MaterialPatch } from './patch-queue.ts'
@@ -16,7 +18,7 @@ import { createPlaybackSection } from './playback-section.ts'
 import { createPreviewBox } from './preview-box.ts'
 import { createQuickMenu } from './quick-menu.ts'
 import { createScreenSection } from './screen-section.ts'
-import { isSettingControl, isUnfinished, labelledLine, writeField, type SettingControl } from './setting-fields.ts'
+import { labelledLine } from './setting-fields.ts'
 import { createSettingOutcomes, type CommandPort } from './setting-outcomes.ts'
 import { createSettingsPanel } from './settings-panel.ts'
 import type { MaterialSection, SendTiming, SettingsDesk } from './settings-section.ts'
@@ -56,14 +58,9 @@ export interface MaterialSettingsOptions {
   readonly now: () => string
 }
 
-/** While a slider moves nothing is sent. */
-const SLIDER_PAUSE_MS = 180
 const VIDEO_PAUSE_MS = 220
-const TEXTS: readonly string[] = ['name', 'fit']
 const FOOTAGE_SETTINGS = ['pingPong', 'trimStart', 'trimEnd']
 const PLAYBACK_NEWS = /\.(?:settings|playback)\.changed\.v1$/
-
-const isSlider = (control: SettingControl) => control.type === 'range'
 
 /**
  * The settings of one material at a time. A change is seen at once, on the stages too, and then told to the material's owner; what
@@ -79,11 +76,7 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
   /** Has the focus again once the panel is closed. */
   let opener: HTMLElement | undefined
   let previewId: string | undefined
-  let deferred: ReturnType<typeof setTimeout> | undefined
-  let frame: number | undefined
   let videoPause: ReturnType<typeof setTimeout> | undefined
-  /** What held before a number was typed. */
-  let typed: { readonly materialId: string; readonly before: MaterialPatch } | undefined
 
   const stamp = () => {
     const commandId = idFactory()
@@ -103,11 +96,12 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     capture: outcomes.observe(captureCommandPort),
   }
 
-  const common = createPatchQueue({
+  const common = createCommonChanges({
+    window,
+    signal,
     send: async (materialId, patch) =>
       records.get(materialId) && ports.common.handle(createMaterialSettingsUpdateCommand({ ...stamp(), materialId, patch })),
     onFailure: refuse,
-    onIdle: schedule,
   })
   /** Films that can't go forth and back yet, once for each change that waits for it. */
   const footage: string[] = []
@@ -145,10 +139,7 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
   function refuse(materialId: string, error: unknown, refused: MaterialPatch): void {
     outcomes.report(error, materialId)
     takeBack(materialId)
-    // Each key goes on air: of 600, which is too much, the 60 before it would stay there.
-    if (!typed || typed.materialId !== materialId || materialId !== openId) return
-    const isTyped = Object.entries(typed.before).some(([field, value]) => field in refused && refused[field] !== value)
-    if (isTyped) send(typed.before)
+    controls.takeBackTyped(materialId, refused)
   }
 
   function announce(material: Material): void {
@@ -164,39 +155,18 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
 
   /* ------------------------------------------------------------ the way of a change */
 
-  function cancelSending(): void {
-    clearTimeout(deferred)
-    deferred = undefined
-    if (frame !== undefined) window.cancelAnimationFrame(frame)
-    frame = undefined
-  }
-
-  function schedule(): void {
-    if (signal.aborted || frame !== undefined || common.isBusy() || !common.isWaiting()) return
-    frame = window.requestAnimationFrame(() => {
-      frame = undefined
-      void common.sendOne()
-    })
-  }
-
-  function send(patch: MaterialPatch, { final = false, deferMs = 0 }: SendTiming = {}): void {
+  function send(patch: MaterialPatch, timing?: SendTiming): void {
     if (openId === undefined) return
     records.patch(openId, patch)
     const record = opened()
     if (!record) return
     const { material } = record
-    common.add(material.id, patch)
     if ('name' in patch) showNames(material)
-    showValues(record)
+    controls.show(material)
+    screen.fill(record)
     preview.place(pictureSettingsOf(material))
     announce(material)
-
-    clearTimeout(deferred)
-    if (final) {
-      cancelSending()
-      if (!common.isBusy()) void common.sendOne()
-    } else if (deferMs > 0) deferred = setTimeout(schedule, deferMs)
-    else schedule()
+    common.add(material.id, patch, timing)
   }
 
   function changeVideo(patch: MaterialPatch): void {
@@ -211,11 +181,6 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
   async function flushVideo(): Promise<void> {
     clearTimeout(videoPause)
     await films.sendTogether()
-  }
-
-  async function settleCommon(): Promise<void> {
-    cancelSending()
-    await common.sendAll()
   }
 
   /* ------------------------------------------------------------ the panel */
@@ -276,23 +241,11 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     const record = records.get(anchor.dataset['materialSettings'])
     if (record) open(record, section, anchor)
   })
-  const controls = [...panel.root.querySelectorAll<SettingControl>('[data-setting]')]
-
-  /** The controls of what every material has. A number that is just being typed anew is left alone. */
-  function showValues(record: MaterialRecord): void {
-    const { material } = record
-    const values: Readonly<Record<string, unknown>> = { ...pictureSettingsOf(material), name: material.name }
-    for (const control of controls) {
-      if (control === document.activeElement && isUnfinished(control)) continue
-      const value = values[control.dataset['setting'] ?? '']
-      writeField(control, typeof value === 'number' ? String(value) : textOf(value))
-    }
-    screen.fill(record)
-  }
+  const controls = createCommonControls(panel.root, { desk, unsettled: common.unsettled, signal })
 
   function fill(record: MaterialRecord): void {
     panel.showName(record.material.name)
-    showValues(record)
+    controls.show(record.material)
     preview.paint(record)
     for (const section of Object.values(sections)) section.fill(record)
     tellFootage()
@@ -338,7 +291,7 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     const materialId = openId
     const section = panel.activeSection()
     if (materialId === undefined) return
-    await settleCommon()
+    await common.settle()
     const material = opened()?.material
     if (!material || openId !== materialId || panel.activeSection() !== section) return
     const own: MaterialSection = sections[section]
@@ -353,31 +306,6 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
   }
 
   /* ------------------------------------------------------------ what the operator does */
-
-  const valueOf = (control: SettingControl) =>
-    TEXTS.includes(control.dataset['setting'] ?? '') ? control.value : Number(control.value)
-
-  function follow({ target, type }: Event): void {
-    const field = isSettingControl(target) ? target.dataset['setting'] : undefined
-    if (!isSettingControl(target) || field === undefined) return
-    const record = opened()
-    if (isUnfinished(target)) {
-      // A field that was left empty says again what holds.
-      if (type === 'change' && record) writeField(target, String(pictureSettingsOf(record.material)[field as 'scale']))
-      return
-    }
-    if (type === 'input') send({ [field]: valueOf(target) }, { deferMs: isSlider(target) ? SLIDER_PAUSE_MS : 0 })
-    else if (isSlider(target)) send({ [field]: valueOf(target) }, { final: true })
-  }
-
-  function beginTyping({ target }: Event): void {
-    const record = opened()
-    if (!record || !(target instanceof HTMLInputElement) || target.type !== 'number') return
-    const { id } = record.material
-    const field = target.dataset['setting']
-    if (field === undefined || common.unsettled(id)) return
-    typed = { materialId: id, before: { [field]: pictureSettingsOf(record.material)[field as 'scale'] } }
-  }
 
   function press({ target }: MouseEvent): void {
     const find = (mark: string) => (target instanceof Element ? target.closest<HTMLElement>(`[data-${mark}]`) : null)
@@ -412,8 +340,6 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
   document.addEventListener('click', pressOutside, { signal, capture: true })
   document.addEventListener('click', pressAnywhere, { signal, capture: true })
   panel.root.addEventListener('click', press, { signal })
-  for (const type of ['input', 'change']) panel.root.addEventListener(type, follow, { signal })
-  for (const type of ['focusin', 'change']) panel.root.addEventListener(type, beginTyping, { signal })
   panel.root.addEventListener(
     'keydown',
     (event) => {
@@ -480,7 +406,7 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     /** Settles when every change is answered, and fails with one that was refused and not set right since. */
     async flush(): Promise<void> {
       trim.flushWheel()
-      await settleCommon()
+      await common.settle()
       await flushVideo()
       await outcomes.settle()
     },
@@ -493,7 +419,6 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
       if (signal.aborted) return
       ending.abort()
       for (const end of subscriptions) end()
-      cancelSending()
       clearTimeout(videoPause)
       trimPreview.dispose()
       trim.dispose()
