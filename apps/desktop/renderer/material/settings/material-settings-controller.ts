@@ -12,8 +12,9 @@ import { createCaptureModeBlock } from './capture-mode-block.ts'
 import { createCommonChanges } from './common-changes.ts'
 import { createCommonControls } from './common-controls.ts'
 import { createExtraSection, type ExtraSectionOptions } from './extra-section.ts'
+import { createFilmChanges } from './film-changes.ts'
 import { createMaterialRecords, pictureSettingsOf, type MaterialRecord } from './material-records.ts'
-import { createPatchQueue, type MaterialPatch } from './patch-queue.ts'
+import type { MaterialPatch } from './patch-queue.ts'
 import { createPlaybackSection } from './playback-section.ts'
 import { createPreviewBox } from './preview-box.ts'
 import { createQuickMenu } from './quick-menu.ts'
@@ -58,8 +59,6 @@ export interface MaterialSettingsOptions {
   readonly now: () => string
 }
 
-const VIDEO_PAUSE_MS = 220
-const FOOTAGE_SETTINGS = ['pingPong', 'trimStart', 'trimEnd']
 const PLAYBACK_NEWS = /\.(?:settings|playback)\.changed\.v1$/
 
 /**
@@ -76,7 +75,6 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
   /** Has the focus again once the panel is closed. */
   let opener: HTMLElement | undefined
   let previewId: string | undefined
-  let videoPause: ReturnType<typeof setTimeout> | undefined
 
   const stamp = () => {
     const commandId = idFactory()
@@ -103,24 +101,18 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
       records.get(materialId) && ports.common.handle(createMaterialSettingsUpdateCommand({ ...stamp(), materialId, patch })),
     onFailure: refuse,
   })
-  /** Films that can't go forth and back yet, once for each change that waits for it. */
-  const footage: string[] = []
-  const films = createPatchQueue({
-    async send(materialId, patch) {
+  const films = createFilmChanges({
+    signal,
+    filmOf(materialId) {
       const material = records.get(materialId)?.material
-      if (material?.kind !== 'video') return
-      const needsFootage = material.settings['pingPong'] === true && FOOTAGE_SETTINGS.some((name) => name in patch)
-      if (needsFootage) footage.push(materialId)
-      tellFootage()
-      try {
-        await ports.video.handle(createVideoSettingsCommand({ ...stamp(), materialId, patch }))
-      } finally {
-        if (needsFootage) footage.splice(footage.indexOf(materialId), 1)
-        tellFootage()
-      }
+      return material?.kind === 'video' ? material : undefined
+    },
+    async send(materialId, patch) {
+      await ports.video.handle(createVideoSettingsCommand({ ...stamp(), materialId, patch }))
       if ('trimStart' in patch) trimPreview.lookAgain(materialId)
     },
     onFailure: refuse,
+    onFootage: tellFootage,
   })
   const records = createMaterialRecords((materialId) => ({ ...common.unsettled(materialId), ...films.unsettled(materialId) }))
   const opened = () => records.get(openId)
@@ -174,13 +166,6 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     if (material?.kind !== 'video') return
     films.add(material.id, patch)
     records.patch(material.id, patch)
-    clearTimeout(videoPause)
-    videoPause = setTimeout(() => void films.sendTogether(), VIDEO_PAUSE_MS)
-  }
-
-  async function flushVideo(): Promise<void> {
-    clearTimeout(videoPause)
-    await films.sendTogether()
   }
 
   /* ------------------------------------------------------------ the panel */
@@ -252,7 +237,7 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
   }
 
   function tellFootage(): void {
-    sections.playback.tellFootage(openId !== undefined && footage.includes(openId))
+    sections.playback.tellFootage(films.isMakingFootage(openId))
   }
 
   function open(record: MaterialRecord, section: string, from?: HTMLElement): void {
@@ -284,7 +269,7 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
   /** A film on Preview goes back into its range, also when it never left it. */
   function endTrimPreview(): void {
     const material = opened()?.material
-    if (material?.kind === 'video' && material.id === previewId) trimPreview.end(material.id, flushVideo)
+    if (material?.kind === 'video' && material.id === previewId) trimPreview.end(material.id, films.settle)
   }
 
   async function reset(): Promise<void> {
@@ -334,7 +319,7 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
 
   /** It may be TAKE: the range that was typed last must be known before the film is on air. */
   function pressOutside({ target }: MouseEvent): void {
-    if (target instanceof Node && !panel.root.contains(target)) void flushVideo()
+    if (target instanceof Node && !panel.root.contains(target)) void films.settle()
   }
 
   document.addEventListener('click', pressOutside, { signal, capture: true })
@@ -407,7 +392,7 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
     async flush(): Promise<void> {
       trim.flushWheel()
       await common.settle()
-      await flushVideo()
+      await films.settle()
       await outcomes.settle()
     },
     /** Moves a slider of the open material from a controller. */
@@ -419,7 +404,6 @@ export function createMaterialSettingsController(options: MaterialSettingsOption
       if (signal.aborted) return
       ending.abort()
       for (const end of subscriptions) end()
-      clearTimeout(videoPause)
       trimPreview.dispose()
       trim.dispose()
       captureMode.dispose()
