@@ -2,6 +2,7 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import type { ResourceLease } from '#contracts/core/envelopes.ts'
 import { ownField } from '#contracts/core/shape.ts'
+import { toNumber } from '#contracts/core/to-number.ts'
 import type { FrameProviderHandle } from '#contracts/frame/frame-texture.ts'
 import { isLiveMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { ClipStatus, DecoderProperties, DecoderRequest } from '#contracts/video/decoder-protocol.ts'
@@ -120,6 +121,7 @@ export function createRunningDecoders({
   /** The one that the next request of a key gets. */
   const registered = new Map<string, RunningDecoder>()
   const starts = new Map<string, Promise<RunningDecoder>>()
+  const turns = createSerialQueue()
   let allocated = 0
   let created = 0
   let disposed = false
@@ -143,6 +145,14 @@ export function createRunningDecoders({
   function on<Result>(entry: RunningDecoder, step: () => Promise<Result>): Promise<Result> {
     return entry.work.run(() => {
       if (!isAvailable(entry)) throw codedError(DISPOSED, 'Видеодекодер завершён.')
+      return step()
+    })
+  }
+
+  /** One change at a time for all of them. */
+  function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
+    return turns.run(() => {
+      assertOpen()
       return step()
     })
   }
@@ -394,6 +404,20 @@ export function createRunningDecoders({
     reRegister(entry)
   }
 
+  /** Which part of its film it plays, and whether again and again. */
+  async function configureLoop(entry: RunningDecoder, settings: VideoSourceRequest['settings'], force = false): Promise<void> {
+    const { request } = entry
+    const { loop = request.loop, trimStart = request.trimStart, trimEnd = request.trimEnd } = settings
+    const range = { trimStart: toNumber(trimStart), trimEnd: trimEnd === null ? request.duration : toNumber(trimEnd) }
+    const next = { ...range, loop: Boolean(loop) }
+    const isMoved = range.trimStart !== request.trimStart || range.trimEnd !== request.trimEnd
+    if (force || next.loop !== request.loop || isMoved) {
+      const values = loopProperties({ ...next, duration: request.duration })
+      await ask(entry, { type: 'properties', values, ...(isMoved && { range }) })
+    }
+    change(entry, { ...next, settings })
+  }
+
   async function startAfterReclaim(request: VideoSourceRequest, size: Size, key: string): Promise<RunningDecoder> {
     const bytes = bytesOf(size)
     await trimWarm(bytes)
@@ -469,6 +493,8 @@ export function createRunningDecoders({
   }
 
   async function dispose(): Promise<void> {
+    disposed = true
+    await turns.whenIdle()
     await Promise.allSettled([...starts.values()])
     try {
       await settleOwners(
@@ -490,6 +516,7 @@ export function createRunningDecoders({
     obtain,
     lease,
     change,
+    configureLoop,
     resize,
     trimWarm,
     clearWarm,
@@ -499,6 +526,7 @@ export function createRunningDecoders({
         if (entry.request.materialId === materialId && entry.request.location === from) change(entry, { location: to })
     },
     on,
+    inTurn,
     ask,
     sounding,
     report,
@@ -516,8 +544,8 @@ export function createRunningDecoders({
         closed: disposed,
       }
     },
-    /** Nothing begins from here on. */
-    close: () => void (disposed = true),
     dispose,
   })
 }
+
+export type RunningDecoders = ReturnType<typeof createRunningDecoders>

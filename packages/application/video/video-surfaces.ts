@@ -15,7 +15,8 @@ import type { VideoPlaybackState, VideoRuntimeFailure } from '#contracts/video/v
 import type { VideoSettings } from '#contracts/video/video-settings.ts'
 import { compositionPresentationLeaves } from '#domain/composition/composition-presentation-leaves.ts'
 import { changedStages } from '#domain/scene/changed-stages.ts'
-import type { NativeVideoSourceOwner, VideoDestination } from './native-video-source-owner.ts'
+import type { NativeVideoSourceOwner } from './native-video-source-owner.ts'
+import type { VideoDestination } from './video-scene-switch.ts'
 
 export type VideoDecoders = Pick<
   NativeVideoSourceOwner,
