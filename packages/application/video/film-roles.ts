@@ -20,31 +20,31 @@ export interface FilmRole {
 export function createFilmRoles() {
   const roles = new WeakMap<RunningDecoder, FilmRole>()
 
-  function roleOf(entry: RunningDecoder): FilmRole {
-    const known = roles.get(entry)
+  function roleOf(decoder: RunningDecoder): FilmRole {
+    const known = roles.get(decoder)
     if (known) return known
     const role = { seeks: 0, playOrders: 0, activation: undefined, usedInScene: false, visualReferences: 0, isLeaving: false }
-    roles.set(entry, role)
+    roles.set(decoder, role)
     return role
   }
 
-  const playsHidden = (entry: RunningDecoder) => roleOf(entry).activation?.settings['pauseOnHide'] === false
+  const playsHidden = (decoder: RunningDecoder) => roleOf(decoder).activation?.settings['pauseOnHide'] === false
 
   return Object.freeze({
     of: roleOf,
     playsHidden,
     /** Where it stands now, also when no scene has said so yet. */
-    activationOf(entry: RunningDecoder): Activation {
-      const { request, active } = entry
-      const { playing = false, settings = request.settings } = roleOf(entry).activation ?? {}
+    activationOf(decoder: RunningDecoder): Activation {
+      const { request, active } = decoder
+      const { playing = false, settings = request.settings } = roleOf(decoder).activation ?? {}
       return { surface: request.surface, active, playing, settings: deepCopy(settings) }
     },
-    assign(entry: RunningDecoder, activation: Activation): void {
-      const role = roleOf(entry)
+    assign(decoder: RunningDecoder, activation: Activation): void {
+      const role = roleOf(decoder)
       role.activation = activation
       role.usedInScene ||= activation.active
-      if (playsHidden(entry)) entry.whenIdle = activation.playing ? 'plays' : 'rests'
-      else entry.whenIdle = role.usedInScene ? 'ends' : 'rests'
+      if (playsHidden(decoder)) decoder.whenIdle = activation.playing ? 'plays' : 'rests'
+      else decoder.whenIdle = role.usedInScene ? 'ends' : 'rests'
     },
   })
 }

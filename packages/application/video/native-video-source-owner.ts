@@ -7,14 +7,11 @@ import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { isLiveMaterialSurface, isMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { ClipStatus } from '#contracts/video/decoder-protocol.ts'
 import type { VideoSourceRequest } from '#ports/video/decoder-process.ts'
+import { isAvailable, type Size } from './decoder-films.ts'
+import { createDecoderLeases, type DecoderLeasesOptions } from './decoder-leases.ts'
+import type { NativeVideoWorkerPool } from './decoder-pool.ts'
 import { createFilmRoles } from './film-roles.ts'
-import {
-  createRunningDecoders,
-  isAvailable,
-  type RunningDecoder,
-  type RunningDecodersOptions,
-  type Size,
-} from './running-decoders.ts'
+import { createRunningDecoders, type RunningDecoder, type RunningDecodersOptions } from './running-decoders.ts'
 import { createVideoSceneSwitch } from './video-scene-switch.ts'
 
 export type { VideoClock, VideoFailureContext } from './running-decoders.ts'
@@ -26,7 +23,8 @@ export interface VideoControl {
   readonly settings?: Readonly<Record<string, unknown>>
 }
 
-export interface NativeVideoSourceOwnerOptions extends RunningDecodersOptions {
+export interface NativeVideoSourceOwnerOptions extends RunningDecodersOptions, DecoderLeasesOptions {
+  readonly workerPool: NativeVideoWorkerPool
   readonly renderBoundsForSurface?: (surface: MaterialSurface) => Size
 }
 
@@ -55,6 +53,7 @@ export function createNativeVideoSourceOwner({
 }: NativeVideoSourceOwnerOptions) {
   const { audio, assertReadable = async () => {} } = options
   const decoders = createRunningDecoders(options)
+  const leases = createDecoderLeases(decoders, options)
   const { find, on, inTurn, sounding, report, assertOpen, isClosed } = decoders
   const roles = createFilmRoles()
   const activate = createVideoSceneSwitch(decoders, roles)
@@ -64,25 +63,25 @@ export function createNativeVideoSourceOwner({
   /** The decoder of another surface that goes on playing on the new one. */
   async function handOver(request: VideoSourceRequest, size: Size): Promise<RunningDecoder | undefined> {
     const { reuseSourceId = '', reuseAtPosition = false } = request
-    const entry = find(reuseSourceId)
-    if (!isAvailable(entry)) return undefined
+    const decoder = find(reuseSourceId)
+    if (!isAvailable(decoder)) return undefined
     // The film's range, its footage or its file may just have been changed: that takes another decoder.
     const isSame =
       (['materialId', 'location', 'version', 'trimPreview', 'revision', 'trimStart', 'trimEnd'] as const).every(
-        (field) => entry.request[field] === request[field],
+        (field) => decoder.request[field] === request[field],
       ) &&
-      isStream(entry.request.surface) === isStream(request.surface) &&
-      (deepEqual(entry.size, size) || (isMain(entry.request.surface) && isMain(request.surface)))
-    const lacksSound = request.hasAudio && audio && isLiveMaterialSurface(request.surface) && !entry.hasSound
+      isStream(decoder.request.surface) === isStream(request.surface) &&
+      (deepEqual(decoder.size, size) || (isMain(decoder.request.surface) && isMain(request.surface)))
+    const lacksSound = request.hasAudio && audio && isLiveMaterialSurface(request.surface) && !decoder.hasSound
     if (!isSame || lacksSound) return undefined
     if (reuseAtPosition) {
-      const { state } = entry
+      const { state } = decoder
       const stands =
         state?.ready && state.paused && !state.seekPending && Math.abs(state['time-pos'] - request.position) <= SAME_POSITION
-      if (isLiveMaterialSurface(entry.request.surface) || roles.of(entry).activation?.playing || !stands) return undefined
+      if (isLiveMaterialSurface(decoder.request.surface) || roles.of(decoder).activation?.playing || !stands) return undefined
     }
-    if (!deepEqual(entry.size, size)) await inTurn(() => decoders.resize(entry, size))
-    return entry
+    if (!deepEqual(decoder.size, size)) await inTurn(() => leases.resize(decoder, size))
+    return decoder
   }
 
   async function prepare(request: VideoSourceRequest, { prewarm = false } = {}) {
@@ -93,32 +92,32 @@ export function createNativeVideoSourceOwner({
       throw codedError('NATIVE_VIDEO_SOURCE_INVALID', 'Не определён материал или экран видео.')
     const size = fitInto(request, request.renderBounds ?? renderBoundsForSurface(surface))
     // A film goes on while its window in a composition on air is made larger or smaller.
-    const layer = request.compositionKey === undefined ? undefined : decoders.findShown(request)
-    if (layer && !deepEqual(layer.size, size)) await inTurn(() => decoders.resize(layer, size))
+    const layer = request.compositionKey === undefined ? undefined : leases.findShown(request)
+    if (layer && !deepEqual(layer.size, size)) await inTurn(() => leases.resize(layer, size))
     const handed = await handOver(request, size)
-    const { entry, isReused, resourceLease } = await decoders.obtain(request, size, handed)
-    if (request.keepWarm || (prewarm && epoch === warmEpoch)) entry.warm = true
-    entry.lastUsed = performance.now()
+    const { decoder, isReused, resourceLease } = await leases.obtain(request, size, handed)
+    if (request.keepWarm || (prewarm && epoch === warmEpoch)) decoder.warm = true
+    decoder.lastUsed = performance.now()
     try {
-      await entry.started
-      if (isClosed() || !isAvailable(entry)) throw codedError(DISPOSED, 'Подготовка видео отменена.')
-      if (request.hasAudio && !entry.hasSound) await on(entry, () => sounding.openPort(entry, request))
-      const { activation } = roles.of(entry)
+      await decoder.started
+      if (isClosed() || !isAvailable(decoder)) throw codedError(DISPOSED, 'Подготовка видео отменена.')
+      if (request.hasAudio && !decoder.hasSound) await on(decoder, () => sounding.openPort(decoder, request))
+      const { activation } = roles.of(decoder)
       const goesOn =
         activation?.playing === true &&
-        roles.playsHidden(entry) &&
+        roles.playsHidden(decoder) &&
         request.settings['restartOnShow'] !== true &&
         !request.resetPosition &&
         !request.trimPreview
-      const stands = Math.abs((entry.state?.['time-pos'] ?? 0) - request.position) <= SAME_POSITION
+      const stands = Math.abs((decoder.state?.['time-pos'] ?? 0) - request.position) <= SAME_POSITION
       // A composition that is taken again while it is on air has the decoders that it had.
-      const startsAgain = request.resetPosition && activation?.playing === true && entry.state?.eofReached === true
+      const startsAgain = request.resetPosition && activation?.playing === true && decoder.state?.eofReached === true
       if (isReused && !handed && !prewarm && !goesOn && (request.trimPreview || request.forceNew || startsAgain) && !stands)
-        await control(entry.id, { position: request.position, playing: false })
-      const position = isReused && goesOn ? entry.state?.['time-pos'] : undefined
-      return { sourceId: entry.id, resourceLease, ...entry.size, ...(position !== undefined && { position }) }
+        await control(decoder.id, { position: request.position, playing: false })
+      const position = isReused && goesOn ? decoder.state?.['time-pos'] : undefined
+      return { sourceId: decoder.id, resourceLease, ...decoder.size, ...(position !== undefined && { position }) }
     } catch (error) {
-      entry.warm = false
+      decoder.warm = false
       void resourceLease.release()
       throw error
     }
@@ -131,10 +130,10 @@ export function createNativeVideoSourceOwner({
     })
 
   async function control(sourceId: string, { position, playing, settings }: VideoControl): Promise<ClipStatus | undefined> {
-    const entry = find(sourceId)
-    if (!entry) throw codedError(MISSING, 'Источник видео отсутствует.')
-    const role = roles.of(entry)
-    const { surface } = entry.request
+    const decoder = find(sourceId)
+    if (!decoder) throw codedError(MISSING, 'Источник видео отсутствует.')
+    const role = roles.of(decoder)
+    const { surface } = decoder.request
     if (playing !== undefined) {
       role.playOrders++
       role.isLeaving = false
@@ -143,48 +142,48 @@ export function createNativeVideoSourceOwner({
     // Where its file does not answer, nobody waits for that but who asked: no scene does.
     if (position !== undefined) {
       role.seeks++
-      await on(entry, async () => {
-        await assertHeard(entry)
-        await decoders.ask(entry, { type: 'seek', position })
+      await on(decoder, async () => {
+        await assertHeard(decoder)
+        await decoders.ask(decoder, { type: 'seek', position })
       }).finally(() => role.seeks--)
     }
-    if (playing === undefined && !settings) return entry.state
-    await entry.work.whenIdle()
+    if (playing === undefined && !settings) return decoder.state
+    await decoder.work.whenIdle()
     return inTurn(() =>
-      on(entry, async () => {
-        const before = roles.activationOf(entry)
+      on(decoder, async () => {
+        const before = roles.activationOf(decoder)
         const own = { ...before.settings, ...deepCopy(settings) }
-        if (settings) await decoders.configureLoop(entry, own)
+        if (settings) await decoders.configureLoop(decoder, own)
         // What was said of Preview does not count for a film that a take has put on air meanwhile.
         const wanted = order === role.playOrders && before.surface === surface ? playing : undefined
         const next = { ...before, playing: wanted ?? before.playing, settings: own }
-        await sounding.apply(entry, next, {
+        await sounding.apply(decoder, next, {
           updatePlayback: wanted !== undefined,
           updateTap: settings !== undefined,
         })
-        roles.assign(entry, next)
-        return entry.state
+        roles.assign(decoder, next)
+        return decoder.state
       }),
     )
   }
 
   async function resizeMainSources(sourceIds: readonly string[], bounds: Size): Promise<() => Promise<void>> {
-    const undo: { readonly entry: RunningDecoder; readonly size: Size }[] = []
+    const undo: { readonly decoder: RunningDecoder; readonly size: Size }[] = []
     const restore = async () => {
-      for (const { entry, size } of undo.splice(0).reverse())
-        if (isAvailable(entry))
-          await decoders
-            .resize(entry, size)
-            .catch((error: unknown) => report(error, { sourceId: entry.id, operation: 'resolution-rollback' }))
+      for (const { decoder, size } of undo.splice(0).reverse())
+        if (isAvailable(decoder))
+          await leases
+            .resize(decoder, size)
+            .catch((error: unknown) => report(error, { sourceId: decoder.id, operation: 'resolution-rollback' }))
     }
     await inTurn(async () => {
       try {
         for (const id of new Set(sourceIds.filter((one) => one !== ''))) {
-          const entry = find(id)
-          if (!isAvailable(entry) || !isMain(entry.request.surface))
+          const decoder = find(id)
+          if (!isAvailable(decoder) || !isMain(decoder.request.surface))
             throw codedError(MISSING, 'Источник Основного выхода больше недоступен.')
-          const before = await decoders.resize(entry, fitInto(entry.request, bounds))
-          if (before) undo.push({ entry, size: before })
+          const before = await leases.resize(decoder, fitInto(decoder.request, bounds))
+          if (before) undo.push({ decoder, size: before })
         }
       } catch (error) {
         await restore()
@@ -194,32 +193,38 @@ export function createNativeVideoSourceOwner({
     return () => inTurn(restore)
   }
 
+  async function dispose(): Promise<void> {
+    await decoders.close()
+    await leases.whenStarted()
+    await decoders.dispose()
+  }
+
   return Object.freeze({
     prepare: (request: VideoSourceRequest) => prepare(request),
     /** Makes a decoder ready that nobody shows yet. */
     async prewarm(request: VideoSourceRequest): Promise<{ readonly sourceId: string }> {
       const { sourceId, resourceLease } = await prepare(request, { prewarm: true })
       await resourceLease.release()
-      await decoders.trimWarm()
+      await leases.trimWarm()
       return { sourceId }
     },
     async clearWarm(materialId?: string): Promise<void> {
       warmEpoch++
-      await decoders.clearWarm(materialId)
+      await leases.clearWarm(materialId)
     },
     /** Keeps a video alive, but does not have it play on. */
     retainForPreview(sourceId: string): ResourceLease {
-      const entry = find(sourceId)
-      if (isClosed() || !isAvailable(entry)) throw codedError(MISSING, 'Источник исходящего видеокадра уже закрыт.')
-      return decoders.lease(entry)
+      const decoder = find(sourceId)
+      if (isClosed() || !isAvailable(decoder)) throw codedError(MISSING, 'Источник исходящего видеокадра уже закрыт.')
+      return leases.lease(decoder)
     },
     /** Keeps a video alive for the picture that still shows it. */
     retainForComposition(sourceId: string): ResourceLease {
-      const entry = find(sourceId)
-      if (isClosed() || !isAvailable(entry)) throw codedError(MISSING, 'Источник исходящего видеокадра уже закрыт.')
-      const role = roles.of(entry)
+      const decoder = find(sourceId)
+      if (isClosed() || !isAvailable(decoder)) throw codedError(MISSING, 'Источник исходящего видеокадра уже закрыт.')
+      const role = roles.of(decoder)
       role.visualReferences++
-      const lease = decoders.lease(entry)
+      const lease = leases.lease(decoder)
       let held = true
       return Object.freeze({
         release() {
@@ -227,10 +232,10 @@ export function createNativeVideoSourceOwner({
           held = false
           role.visualReferences--
           void lease.release()
-          const isUnseen = entry.references > 0 && role.visualReferences === 0
-          const rests = role.isLeaving || (!entry.active && !roles.playsHidden(entry))
-          if (isUnseen && rests && isAvailable(entry) && !isClosed())
-            control(entry.id, { playing: false }).catch((error: unknown) => report(error, { sourceId: entry.id }))
+          const isUnseen = decoder.references > 0 && role.visualReferences === 0
+          const rests = role.isLeaving || (!decoder.active && !roles.playsHidden(decoder))
+          if (isUnseen && rests && isAvailable(decoder) && !isClosed())
+            control(decoder.id, { playing: false }).catch((error: unknown) => report(error, { sourceId: decoder.id }))
         },
       })
     },
@@ -238,13 +243,13 @@ export function createNativeVideoSourceOwner({
     activate,
     resizeMainSources,
     getFrameProviderHandle: (sourceId: string): FrameProviderHandle | null => {
-      const entry = find(sourceId)
-      return isAvailable(entry) ? (entry.provider ?? null) : null
+      const decoder = find(sourceId)
+      return isAvailable(decoder) ? (decoder.provider ?? null) : null
     },
     has: (sourceId: string): boolean => isAvailable(find(sourceId)),
     relocate: decoders.relocate,
-    diagnostics: decoders.diagnostics,
-    dispose: () => (disposing ??= decoders.dispose()),
+    diagnostics: leases.diagnostics,
+    dispose: () => (disposing ??= dispose()),
   })
 }
 

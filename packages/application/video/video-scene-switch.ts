@@ -2,9 +2,10 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { isLiveMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import { isAvailable } from './decoder-films.ts'
 import type { Activation } from './decoder-sounding.ts'
 import type { FilmRoles } from './film-roles.ts'
-import { isAvailable, type RunningDecoder, type RunningDecoders } from './running-decoders.ts'
+import type { RunningDecoder, RunningDecoders } from './running-decoders.ts'
 
 /** One video of a scene that is to be shown. */
 export interface VideoDestination {
@@ -16,7 +17,7 @@ export interface VideoDestination {
 
 /** What a scene makes of one video. */
 interface Change {
-  readonly entry: RunningDecoder
+  readonly decoder: RunningDecoder
   /** Whether the scene shows it. */
   readonly isNamed: boolean
   readonly isLeaving: boolean
@@ -44,14 +45,14 @@ export function createVideoSceneSwitch(decoders: RunningDecoders, roles: FilmRol
     const named = new Set(destinations.map(({ sourceId }) => sourceId))
     const isNamed = ({ id }: RunningDecoder) => named.has(id)
     const available = decoders.available()
-    if (surfaces) return available.filter((entry) => isNamed(entry) || surfaces.includes(entry.request.surface))
+    if (surfaces) return available.filter((decoder) => isNamed(decoder) || surfaces.includes(decoder.request.surface))
     if (destinations.length > 0 && destinations.every(({ surface }) => isPhysical(surface))) return available.filter(isNamed)
-    return available.filter((entry) => isNamed(entry) || !isPhysical(entry.request.surface))
+    return available.filter((decoder) => isNamed(decoder) || !isPhysical(decoder.request.surface))
   }
 
-  function changeOf(entry: RunningDecoder, destination: VideoDestination | undefined): Change {
-    const before = roles.activationOf(entry)
-    const role = roles.of(entry)
+  function changeOf(decoder: RunningDecoder, destination: VideoDestination | undefined): Change {
+    const before = roles.activationOf(decoder)
+    const role = roles.of(decoder)
     const isSeen = before.playing && role.visualReferences > 0
     // A transition still shows it for a while.
     const isLeaving =
@@ -63,44 +64,44 @@ export function createVideoSceneSwitch(decoders: RunningDecoders, roles: FilmRol
           playing: destination.playing || isLeaving,
           settings: destination.settings ?? before.settings,
         }
-      : { ...before, active: false, playing: isSeen || (before.playing && roles.playsHidden(entry)) }
-    return { entry, isNamed: destination !== undefined, isLeaving, before, next }
+      : { ...before, active: false, playing: isSeen || (before.playing && roles.playsHidden(decoder)) }
+    return { decoder, isNamed: destination !== undefined, isLeaving, before, next }
   }
 
-  async function bring(entry: RunningDecoder, before: Activation, next: Activation, { force = false } = {}): Promise<void> {
+  async function bring(decoder: RunningDecoder, before: Activation, next: Activation, { force = false } = {}): Promise<void> {
     if (!force && deepEqual(before, next)) return
-    const switched = on(entry, async () => {
-      await decoders.configureLoop(entry, next.settings, force)
-      await sounding.apply(entry, next, { updatePlayback: true })
+    const switched = on(decoder, async () => {
+      await decoders.configureLoop(decoder, next.settings, force)
+      await sounding.apply(decoder, next, { updatePlayback: true })
     })
-    if (roles.of(entry).seeks === 0 || isOnAir(next)) return switched
+    if (roles.of(decoder).seeks === 0 || isOnAir(next)) return switched
     // Its file may have fallen silent, and the show does not wait for a film that it leaves: that one stops when it can.
-    switched.catch((error: unknown) => isAvailable(entry) && report(error, { sourceId: entry.id }))
-    await sounding.silence(entry)
+    switched.catch((error: unknown) => isAvailable(decoder) && report(error, { sourceId: decoder.id }))
+    await sounding.silence(decoder)
   }
 
   /** From film to film the hall hears no hole, and the take does not wait for that. */
-  function leave({ entry, next }: Change): void {
-    entry.leaving = on(entry, async () => {
+  function leave({ decoder, next }: Change): void {
+    decoder.leaving = on(decoder, async () => {
       await wait(LINGER_MS)
       try {
-        await decoders.configureLoop(entry, next.settings)
-        await sounding.apply(entry, next, { updatePlayback: true })
+        await decoders.configureLoop(decoder, next.settings)
+        await sounding.apply(decoder, next, { updatePlayback: true })
       } catch (error) {
         // The take is over: what can't be stopped must at least not go on in the hall.
-        await sounding.silence(entry)
+        await sounding.silence(decoder)
         throw error
       }
     }).catch((error: unknown) => {
-      if (isAvailable(entry)) report(error, { sourceId: entry.id })
+      if (isAvailable(decoder)) report(error, { sourceId: decoder.id })
     })
   }
 
   async function bringAll(changes: readonly Change[]): Promise<readonly unknown[]> {
-    const outcomes = await Promise.allSettled(changes.map(({ entry, before, next }) => bring(entry, before, next)))
+    const outcomes = await Promise.allSettled(changes.map(({ decoder, before, next }) => bring(decoder, before, next)))
     return outcomes.flatMap((outcome, index) => {
       const change = changes[index]
-      const counts = change && (change.isNamed || isAvailable(change.entry))
+      const counts = change && (change.isNamed || isAvailable(change.decoder))
       return outcome.status === 'rejected' && counts ? [outcome.reason as unknown] : []
     })
   }
@@ -108,8 +109,8 @@ export function createVideoSceneSwitch(decoders: RunningDecoders, roles: FilmRol
   async function takeBack(changes: readonly Change[], failures: readonly unknown[]): Promise<unknown> {
     const outcomes = await Promise.allSettled(
       changes
-        .filter(({ entry }) => isAvailable(entry))
-        .map(({ entry, before, next }) => bring(entry, next, before, { force: true })),
+        .filter(({ decoder }) => isAvailable(decoder))
+        .map(({ decoder, before, next }) => bring(decoder, next, before, { force: true })),
     )
     const problems = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []))
     const [cause] = failures
@@ -125,32 +126,32 @@ export function createVideoSceneSwitch(decoders: RunningDecoders, roles: FilmRol
   async function switchTo(destinations: readonly VideoDestination[], surfaces?: readonly string[]): Promise<void> {
     if (destinations.some(({ sourceId }) => !isAvailable(find(sourceId))))
       throw codedError(MISSING, 'Подготовленный видеоисточник больше недоступен.')
-    const changes = scopeOf(destinations, surfaces).map((entry) =>
+    const changes = scopeOf(destinations, surfaces).map((decoder) =>
       changeOf(
-        entry,
-        destinations.find(({ sourceId }) => sourceId === entry.id),
+        decoder,
+        destinations.find(({ sourceId }) => sourceId === decoder.id),
       ),
     )
     // The new Program is there before the old one falls silent.
     const beginning = changes.filter(({ before, next }) => isOnProgram(next) && !isOnProgram(before))
-    const leaves = ({ entry, before, next }: Change) =>
-      isOnProgram(before) && !isOnProgram(next) && entry.hasSound && roles.of(entry).seeks === 0
-    const leaving = beginning.some(({ entry }) => entry.hasSound) ? changes.filter(leaves) : []
+    const leaves = ({ decoder, before, next }: Change) =>
+      isOnProgram(before) && !isOnProgram(next) && decoder.hasSound && roles.of(decoder).seeks === 0
+    const leaving = beginning.some(({ decoder }) => decoder.hasSound) ? changes.filter(leaves) : []
     const others = changes.filter((change) => !beginning.includes(change) && !leaving.includes(change))
 
     const failures = [...(await bringAll(beginning))]
     if (failures.length === 0) failures.push(...(await bringAll(others)))
-    if (failures.length === 0 && changes.some(({ entry, isNamed }) => isNamed && !isAvailable(entry)))
+    if (failures.length === 0 && changes.some(({ decoder, isNamed }) => isNamed && !isAvailable(decoder)))
       failures.push(codedError(MISSING, 'Входящий видеоисточник завершился во время переключения.'))
     if (failures.length > 0) throw await takeBack(changes, failures)
     for (const change of leaving) leave(change)
 
-    for (const { entry, next, isLeaving } of changes) {
-      if (!isAvailable(entry)) continue
-      entry.active = next.active
-      roles.of(entry).isLeaving = isLeaving
-      roles.assign(entry, next)
-      decoders.change(entry, { surface: next.surface })
+    for (const { decoder, next, isLeaving } of changes) {
+      if (!isAvailable(decoder)) continue
+      decoder.active = next.active
+      roles.of(decoder).isLeaving = isLeaving
+      roles.assign(decoder, next)
+      decoders.change(decoder, { surface: next.surface })
     }
   }
 
@@ -162,7 +163,7 @@ export function createVideoSceneSwitch(decoders: RunningDecoders, roles: FilmRol
     if (!isList || new Set(destinations.map(({ sourceId }) => sourceId)).size !== destinations.length)
       throw codedError('NATIVE_VIDEO_ACTIVATION_INVALID', 'Неверный набор видеоисточников.')
     const wanted = deepCopy(destinations)
-    for (const entry of scopeOf(wanted, surfaces)) roles.of(entry).playOrders++
+    for (const decoder of scopeOf(wanted, surfaces)) roles.of(decoder).playOrders++
     await decoders.inTurn(() => switchTo(wanted, surfaces))
   }
 }
