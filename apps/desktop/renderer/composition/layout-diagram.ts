@@ -236,10 +236,11 @@ export function createLayoutDiagram({ document, findLayer, moveLayer }: LayoutDi
 
   function step(event: KeyboardEvent, { layer: { id } }: Tile): void {
     const [x, y] = ARROWS[event.key] ?? []
-    const layer = findLayer(id)
-    if (x === undefined || y === undefined || !layer || isLocked || drag) return
-    if (mode === 'frame' && layer.materialId === null) return
+    if (x === undefined || y === undefined) return
+    // Also where nothing can be moved now: elsewhere the key would turn the pages on air.
     event.preventDefault()
+    const layer = findLayer(id)
+    if (!layer || isLocked || drag || (mode === 'frame' && layer.materialId === null)) return
     const far = event.shiftKey ? 5 : 1
     moveLayer(id, compositionDragPosition(mode, layer.layout, { x: x * far, y: y * far }, PERCENT))
   }

@@ -124,6 +124,22 @@ test('the keys turn pages on from whatever was clicked meanwhile, but no film th
     true,
   ])
 
+  // Whoever goes on by keyboard may want to scroll, and a workspace that was closed may be opened for another display.
+  const panel = document.querySelector<HTMLElement>('.lyr-program-panel') ?? expect.fail()
+  const leavings = [
+    () => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true })),
+    () => {
+      panel.hidden = true
+      document.querySelector<HTMLElement>('body > button')?.focus()
+      panel.hidden = false
+    },
+  ]
+  for (const leave of leavings) {
+    leave()
+    expect(turnsFrom('.media-item')).toBe(false)
+    transports.takeKeys('program')
+  }
+
   transports.renderVideoTransport({ preview: null, program: { materialId: 'film', position: 0, duration: 9, playing: true } })
   transports.showScene({ previewMaterialId: null, programMaterialId: 'film' })
   expect(turnsFrom('.media-item')).toBe(false)

@@ -42,18 +42,23 @@ export function bindStepKeys(
 
   // Whoever turns pages by key does everything else by mouse meanwhile, and turns on from there.
   let isLast = false
-  const isCovered = () => around.closest('[inert], [hidden], .hidden') !== null
+  const isClosed = () => around.closest('[hidden], .hidden') !== null
+  const isCovered = () => isClosed() || around.closest('[inert]') !== null
   document.addEventListener(
     'focusin',
     ({ target }) => {
-      if (target instanceof Element && target.closest(BARS) && !isCovered()) isLast = around.contains(target)
+      // A workspace may be opened anew for another display.
+      if (isClosed()) isLast = false
+      else if (target instanceof Element && target.closest(BARS) && !isCovered()) isLast = around.contains(target)
     },
     { signal },
   )
   document.addEventListener(
     'keydown',
     (event) => {
-      const { target, defaultPrevented } = event
+      const { target, defaultPrevented, key } = event
+      // Whoever goes on by keyboard means what he comes to, and may want to scroll there.
+      if (key === 'Tab') isLast = false
       const isIdle = target instanceof Element && target.matches(IDLE) && !target.closest('dialog, [role="menu"]')
       if (isLast && isIdle && !defaultPrevented && !isCovered() && hasPages()) press(event)
     },
