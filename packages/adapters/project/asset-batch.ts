@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { constants, copyFile, lstat, mkdir, open, rm, rmdir } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
 import { patiently } from '#application/core/patiently.ts'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
@@ -27,6 +27,8 @@ export interface Media {
   readonly itemPaths: readonly string[] | null
   /** The SHA-256 that an overlay's own picture must have. */
   readonly digest: string | null
+  /** Holds the first pictures of the folder already, and stays what it is: only those that have come since are added to it. */
+  readonly copied?: Asset | undefined
 }
 
 /** Where the copy of some media lies, and for a folder the copies of its pictures. */
@@ -37,6 +39,8 @@ export interface Asset {
 
 interface Copy {
   readonly asset: Asset
+  /** All that this save makes for the asset lies in here. */
+  readonly root: string
   /** For a picture of a folder: where that was, and on which disk. */
   readonly folder?: { readonly path: string; readonly dev: number }
   readonly from: string
@@ -64,16 +68,17 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
 
   /** Gives media their place in the batch, one for all who mean the same. Null when a folder has no pictures to give. */
   async function place(media: Media): Promise<Asset | null> {
-    const key = JSON.stringify([media.path, media.isFolder, media.itemPaths, media.digest])
+    const key = JSON.stringify(media)
     let asset = planned.get(key)
     if (asset === undefined) planned.set(key, (asset = await plan(media)))
     return asset
   }
 
-  async function plan({ path, isFolder, itemPaths, digest }: Media): Promise<Asset | null> {
+  async function plan({ path, isFolder, itemPaths, digest, copied }: Media): Promise<Asset | null> {
     if (!isFolder) {
-      const asset = { location: join(folder, String(++sources), assetName(path)) }
-      copies.push({ asset, from: path, to: asset.location, digest })
+      const root = join(folder, String(++sources))
+      const asset = { location: join(root, assetName(path)) }
+      copies.push({ asset, root, from: path, to: asset.location, digest })
       return asset
     }
     // Whatever is wrong with one folder, it must not keep the work unsaved.
@@ -81,11 +86,12 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
     const found = await lookAt(path).catch(() => null)
     if (listing === null || found === null) return null
     const source = { path, dev: found.dev }
-    const location = join(folder, String(++sources))
+    const root = copied ? join(copied.location, basename(folder)) : join(folder, String(++sources))
     const from = listing.items.map((item) => item.location)
-    const asset = { location, itemPaths: from.map((picture, index) => join(location, String(index + 1), assetName(picture))) }
-    for (const [index, to] of asset.itemPaths.entries())
-      copies.push({ asset, folder: source, from: from[index] ?? '', to, digest: null })
+    const places = from.map((picture, index) => copied?.itemPaths?.[index] ?? join(root, String(index + 1), assetName(picture)))
+    const asset = { location: copied?.location ?? root, itemPaths: places }
+    for (const [index, to] of places.entries())
+      if (to.startsWith(root + sep)) copies.push({ asset, root, folder: source, from: from[index] ?? '', to, digest: null })
     return asset
   }
 
@@ -120,20 +126,22 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
     await inParallel(copies, copyOne, shareOf(assetFolder) === undefined ? undefined : 1)
     const kept = copies.filter(({ asset }) => !lost.has(asset))
     if (kept.length === 0) await remove()
-    else for (const { location, itemPaths } of lost) await rm(itemPaths ? location : dirname(location), { recursive: true })
-    const parents = new Set(kept.map(({ to }) => dirname(dirname(to))))
-    for (const path of [...parents, ...(kept.length > 0 ? [folder, assetFolder] : [])]) await flushFolder(path)
+    else for (const root of rootsOf(copies.filter(({ asset }) => lost.has(asset)))) await rm(root, { recursive: true })
+    const parents = new Set(kept.flatMap(({ to, root }) => [dirname(dirname(to)), dirname(root), assetFolder]))
+    for (const path of parents) await flushFolder(path)
     return { lost, deleted }
   }
 
   async function remove(): Promise<void> {
-    await rm(folder, { recursive: true, force: true })
+    for (const path of [folder, ...rootsOf(copies)]) await rm(path, { recursive: true, force: true })
     // The folder above stays when earlier saves have copies there.
     await rmdir(assetFolder).catch(() => {})
   }
 
   return Object.freeze({ place, copy, remove })
 }
+
+const rootsOf = (copies: readonly Copy[]): ReadonlySet<string> => new Set(copies.map(({ root }) => root))
 
 /** Makes a private folder with its parents. The system's own way to do so answers "not found" for a disk without room. */
 async function makeFolder(path: string): Promise<void> {
