@@ -207,12 +207,15 @@ function installExtras() {
 }
 
 function installNodePackages() {
-  const lock = readFileSync(join(root, 'package-lock.json'))
+  const lock = createHash('sha256').update(readFileSync(join(root, 'package-lock.json')))
   // The version of Node.js doesn't count: systems renew it by themselves, the packages run with any, and a hall may have no network.
-  const stamp = createHash('sha256').update(lock).digest('hex')
+  const stamp = lock.copy().digest('hex')
   const stampFile = join(root, 'node_modules/.studio-stamp')
-  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === stamp) return
+  const known = existsSync(stampFile) && readFileSync(stampFile, 'utf8')
+  if (known === stamp) return
   requireOwn(join(root, 'node_modules/.bin'))
+  // Once it did: a studio that was updated since may be in such a hall, too.
+  if (known === lock.update(process.version).digest('hex')) return writeFileSync(stampFile, stamp)
   console.log('Installing npm packages')
   // No package needs a script of its own to run here. Warnings are for whoever chooses the packages: one of them runs only in
   // pages, but asks for a newer Node.js.
