@@ -101,6 +101,13 @@ test.each([
   expect(now()).toEqual(playing)
 })
 
+test('a pad whose file has become longer since it was stored plays all of it, unless an end was set', async () => {
+  const slots = { 1: { location: '/1', end: 3, duration: 3 }, 2: { location: '/2', end: 2, duration: 3 } }
+  const { trigger, slot } = setUp({ banks: [{ slots }] })
+  await Promise.all([trigger('1'), trigger('2')])
+  expect([slot('1')?.end, slot('2')?.end]).toEqual([10, 2])
+})
+
 test('a pad pressed just before its end plays anew, and rests after that', async () => {
   const { send, assign, trigger, end, playing, slot } = setUp()
   await assign('1')

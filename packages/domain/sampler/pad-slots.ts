@@ -9,6 +9,8 @@ export interface PadAssignment {
   readonly color?: string | undefined
   readonly start?: unknown
   readonly end?: unknown
+  /** How long the file was when this was set. */
+  readonly duration?: number
 }
 
 const LONGEST_NAME = 120
@@ -25,14 +27,15 @@ const clamp = (value: unknown, low: number, high: number) => Math.min(high, Math
 
 const nameOfFile = (location: string): string => withoutExtension(fileNameOf(location)) || UNNAMED_PAD
 
-/** A pad whose file is open. Without an end it plays all that follows its start. */
+/** A pad whose file is open. Without an end it plays all that follows its start, also when the file has become longer. */
 export function readySlot(
   id: string,
-  { location, name, color, start, end }: PadAssignment,
+  { location, name, color, start, end, duration: before = 0 }: PadAssignment,
   sound: { readonly name: string; readonly duration: number },
 ): SamplerSlot {
   const duration = Number(sound.duration) || 0
   const first = clamp(start, 0, duration)
+  const isCut = Number(end) > 0 && !(before > 0 && Number(end) >= before)
   return {
     id,
     name: name ?? (sound.name || nameOfFile(location)),
@@ -40,7 +43,7 @@ export function readySlot(
     status: 'ready',
     color: color ?? DEFAULT_PAD_COLOR,
     start: first,
-    end: Number(end) > 0 ? clamp(end, first, duration) : duration,
+    end: isCut ? clamp(end, first, duration) : duration,
     duration,
   }
 }
