@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { constants, copyFile, lstat, mkdir, open, rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { patiently } from '#application/core/patiently.ts'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
 import { isFileSilence } from '#contracts/material/file-silence.ts'
@@ -57,6 +58,9 @@ const MAX_OVERLAY_IMAGE_BYTES = 32 * 1024 * 1024
 const PART_BYTES = 4 * 1024 * 1024
 /** Recordings end on a disk with half as much. */
 const KEPT_FREE_BYTES = 128 * 1024 * 1024
+/** So long a photo may still be coming into its folder: without it the others would not be saved either. */
+const ARRIVAL_MS = 5_000
+const ARRIVAL_LOOK_MS = 200
 
 /** All that one save copies into the assets folder: nothing is written before `copy`, and `remove` takes all of it back. */
 export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderLister) {
@@ -177,12 +181,13 @@ async function isDeleted({ folder }: Copy, { cause }: UnreadableMedia): Promise<
 
 type RequireRoom = (fileBytes?: number) => Promise<void>
 
-async function copyMedia({ from, to, digest }: Copy, requireRoom: RequireRoom, signal: AbortSignal): Promise<void> {
+async function copyMedia(one: Copy, requireRoom: RequireRoom, signal: AbortSignal): Promise<void> {
+  const { from, to, digest } = one
   signal.throwIfAborted()
   await makeFolder(dirname(to))
   if (digest !== null) await writeNewFile(to, await readOverlayImage(from, digest))
   else if (await isCloned(from, to)) await flushFile(to)
-  else await copyInParts(from, to, requireRoom, signal)
+  else await copyWhole(one, requireRoom, signal)
   await flushFolder(dirname(to))
 }
 
@@ -199,8 +204,18 @@ async function isCloned(from: string, to: string): Promise<boolean> {
   }
 }
 
-/** By hand, to tell a medium that can't be read from a disk that can't be written. */
-async function copyInParts(from: string, to: string, requireRoom: RequireRoom, signal: AbortSignal): Promise<void> {
+/** The project would keep half a film for good, although the other half comes the next minute. */
+async function copyWhole({ from, to, folder }: Copy, requireRoom: RequireRoom, signal: AbortSignal): Promise<void> {
+  const end = performance.now() + (folder ? ARRIVAL_MS : 0)
+  while (!(await copyInParts(from, to, requireRoom, signal))) {
+    if (performance.now() > end) throw new UnreadableMedia(`Still being written: ${from}`)
+    await rm(to)
+    await pause(ARRIVAL_LOOK_MS)
+  }
+}
+
+/** By hand, to tell a medium that can't be read from a disk that can't be written. False where the medium has changed meanwhile. */
+async function copyInParts(from: string, to: string, requireRoom: RequireRoom, signal: AbortSignal): Promise<boolean> {
   const source = await reading(() => openMedia(from))
   try {
     const { mode, size, mtimeMs } = await reading(source.stat)
@@ -215,8 +230,7 @@ async function copyInParts(from: string, to: string, requireRoom: RequireRoom, s
       }
       await target.sync()
       const now = await reading(source.stat)
-      // The project would keep half a film for good, although the other half comes the next minute.
-      if (now.size !== size || now.mtimeMs !== mtimeMs) throw new UnreadableMedia(`Still being written: ${from}`)
+      return now.size === size && now.mtimeMs === mtimeMs
     } finally {
       await target.close()
     }

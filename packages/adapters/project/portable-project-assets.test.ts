@@ -84,6 +84,20 @@ test('a film that is still being rendered is not copied half, but whole by a lat
   expect(await readFile(String(copy?.source['lastKnownPath']))).toEqual(await readFile(path))
 })
 
+test('a photo that is just coming into its folder keeps none of the others out of the project', async () => {
+  const paths = [await media('photos/a.png'), await media('photos/b.png')]
+  const source = { uri: 'external-folder:1', lastKnownPath: dirname(paths[0] ?? ''), itemPaths: paths }
+  const document = project([testMaterial('photos', 'image-folder', { source })])
+  const arrival = (async () => {
+    for (const end = performance.now() + 500; performance.now() < end;) await appendFile(paths[1] ?? '', 'more')
+  })()
+  const saved = await writeAtomic(file, document)
+  await arrival
+  expect(saved.missingFiles).toEqual([])
+  const [, copy = ''] = bound(document, saved).workspace.materials[0]?.source.itemPaths ?? []
+  expect(await readFile(copy)).toEqual(await readFile(paths[1] ?? ''))
+})
+
 test('a project saved elsewhere takes its media along, one that was moved still finds them', async () => {
   const document = project([film('a', await media('a.mp4'))])
   const open = bound(document, await writeAtomic(file, document))
