@@ -124,21 +124,19 @@ test('the keys turn pages on from whatever was clicked meanwhile, but no film th
     true,
   ])
 
-  // Whoever goes on by keyboard may want to scroll, and a workspace that was closed may be opened for another display.
+  // Whoever goes on by keyboard may want to scroll.
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }))
+  expect(turnsFrom('.media-item')).toBe(false)
+  document.body.dispatchEvent(new PointerEvent('pointerdown'))
+  expect(turnsFrom('.media-item')).toBe(true)
+
+  // A workspace that was closed may be opened for another display.
   const panel = document.querySelector<HTMLElement>('.lyr-program-panel') ?? expect.fail()
-  const leavings = [
-    () => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true })),
-    () => {
-      panel.hidden = true
-      document.querySelector<HTMLElement>('body > button')?.focus()
-      panel.hidden = false
-    },
-  ]
-  for (const leave of leavings) {
-    leave()
-    expect(turnsFrom('.media-item')).toBe(false)
-    transports.takeKeys('program')
-  }
+  panel.hidden = true
+  document.querySelector<HTMLElement>('body > button')?.focus()
+  panel.hidden = false
+  expect(turnsFrom('.media-item')).toBe(false)
+  transports.takeKeys('program')
 
   transports.renderVideoTransport({ preview: null, program: { materialId: 'film', position: 0, duration: 9, playing: true } })
   transports.showScene({ previewMaterialId: null, programMaterialId: 'film' })

@@ -42,6 +42,9 @@ export function bindStepKeys(
 
   // Whoever turns pages by key does everything else by mouse meanwhile, and turns on from there.
   let isLast = false
+  /** Whoever goes on by keyboard means what he comes to, and may want to scroll there. */
+  let comesByTab = false
+  document.addEventListener('pointerdown', () => (comesByTab = false), { signal, capture: true })
   const isClosed = () => around.closest('[hidden], .hidden') !== null
   const isCovered = () => isClosed() || around.closest('[inert]') !== null
   document.addEventListener(
@@ -57,10 +60,9 @@ export function bindStepKeys(
     'keydown',
     (event) => {
       const { target, defaultPrevented, key } = event
-      // Whoever goes on by keyboard means what he comes to, and may want to scroll there.
-      if (key === 'Tab') isLast = false
+      if (key === 'Tab') comesByTab = true
       const isIdle = target instanceof Element && target.matches(IDLE) && !target.closest('dialog, [role="menu"]')
-      if (isLast && isIdle && !defaultPrevented && !isCovered() && hasPages()) press(event)
+      if (isLast && isIdle && !comesByTab && !defaultPrevented && !isCovered() && hasPages()) press(event)
     },
     { signal },
   )
