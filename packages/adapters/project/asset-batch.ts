@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { constants, copyFile, lstat, mkdir, open, rm, rmdir } from 'node:fs/promises'
-import { basename, dirname, join, sep } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { patiently } from '#application/core/patiently.ts'
 import { codedError, errorCode, errorMessage } from '#contracts/core/coded-error.ts'
@@ -28,8 +28,8 @@ export interface Media {
   readonly itemPaths: readonly string[] | null
   /** The SHA-256 that an overlay's own picture must have. */
   readonly digest: string | null
-  /** Holds the first pictures of the folder already, and stays what it is: only those that have come since are added to it. */
-  readonly copied?: Asset | undefined
+  /** Where an earlier save has put the folder: only the pictures that have come since are added there. */
+  readonly copied?: string | undefined
 }
 
 /** Where the copy of some media lies, and for a folder the copies of its pictures. */
@@ -62,6 +62,9 @@ const KEPT_FREE_BYTES = 128 * 1024 * 1024
 const ARRIVAL_MS = 5_000
 const ARRIVAL_LOOK_MS = 200
 
+/** By the place of each folder that was copied since the start: where its pictures were, and where their copies lie. */
+const pictureCopies = new Map<string, Map<string, string>>()
+
 /** All that one save copies into the assets folder: nothing is written before `copy`, and `remove` takes all of it back. */
 export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderLister) {
   const folder = join(assetFolder, randomUUID())
@@ -78,7 +81,7 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
     return asset
   }
 
-  async function plan({ path, isFolder, itemPaths, digest, copied }: Media): Promise<Asset | null> {
+  async function plan({ path, isFolder, itemPaths: chosen, digest, copied }: Media): Promise<Asset | null> {
     if (!isFolder) {
       const root = join(folder, String(++sources))
       const asset = { location: join(root, assetName(path)) }
@@ -86,16 +89,20 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
       return asset
     }
     // Whatever is wrong with one folder, it must not keep the work unsaved.
-    const listing = await imageFolders.list(path, { itemPaths }).catch(() => null)
+    const listing = await imageFolders.list(path, { itemPaths: chosen }).catch(() => null)
     const found = await lookAt(path).catch(() => null)
     if (listing === null || found === null) return null
     const source = { path, dev: found.dev }
-    const root = copied ? join(copied.location, basename(folder)) : join(folder, String(++sources))
-    const from = listing.items.map((item) => item.location)
-    const places = from.map((picture, index) => copied?.itemPaths?.[index] ?? join(root, String(index + 1), assetName(picture)))
-    const asset = { location: copied?.location ?? root, itemPaths: places }
-    for (const [index, to] of places.entries())
-      if (to.startsWith(root + sep)) copies.push({ asset, root, folder: source, from: from[index] ?? '', to, digest: null })
+    const earlier = pictureCopies.get(copied ?? '')
+    const root = copied && earlier ? join(copied, basename(folder)) : join(folder, String(++sources))
+    const itemPaths: string[] = []
+    const asset = { location: copied && earlier ? copied : root, itemPaths }
+    for (const [index, { location: from }] of listing.items.entries()) {
+      const present = earlier?.get(from)
+      const to = present && (await isThere(present)) ? present : join(root, String(index + 1), assetName(from))
+      itemPaths.push(to)
+      if (to !== present) copies.push({ asset, root, folder: source, from, to, digest: null })
+    }
     return asset
   }
 
@@ -120,11 +127,14 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
     if (!(await lstat(assetFolder)).isDirectory()) throw new Error('Каталог файлов проекта не может быть ссылкой.')
     const copyOne = async (one: Copy): Promise<void> => {
       if (lost.has(one.asset)) return
-      await copyMedia(one, requireRoom, signal).catch(async (error: unknown) => {
+      try {
+        await copyMedia(one, requireRoom, signal)
+        if (one.folder) noteCopy(one)
+      } catch (error) {
         if (!(error instanceof UnreadableMedia)) throw error
         if (await isDeleted(one, error)) deleted.set(one.asset, [...(deleted.get(one.asset) ?? []), basename(one.from)])
         else lost.add(one.asset)
-      })
+      }
     }
     // A share that falls silent meanwhile may keep one thread, and no more.
     await inParallel(copies, copyOne, shareOf(assetFolder) === undefined ? undefined : 1)
@@ -144,6 +154,17 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
 
   return Object.freeze({ place, copy, remove })
 }
+
+function noteCopy({ asset, from, to }: Copy): void {
+  const known = pictureCopies.get(asset.location) ?? new Map<string, string>()
+  pictureCopies.set(asset.location, known.set(from, to))
+}
+
+const isThere = (path: string): Promise<boolean> =>
+  lookAt(path).then(
+    () => true,
+    () => false,
+  )
 
 const rootsOf = (copies: readonly Copy[]): ReadonlySet<string> => new Set(copies.map(({ root }) => root))
 

@@ -170,16 +170,16 @@ test('pictures that join a folder after a save are all that the next one copies,
   const open = bound(document, await writeAtomic(file, document))
   const [batch = ''] = await readdir(assets)
   const copied = open.workspace.materials[0]?.source
-  Object.assign(copied ?? {}, { ...source, uri: copied?.uri, itemPaths: [...paths, await media('photos/c.png')] })
+  Object.assign(copied ?? {}, { ...source, uri: copied?.uri, itemPaths: [await media('photos/c.png'), ...paths] })
   await rm(paths[0] ?? '')
 
   const second = await writeAtomic(file, open)
   expect(second.missingFiles).toEqual([])
   const copies = bound(open, second).workspace.materials[0]?.source.itemPaths ?? []
   expect(await Promise.all(copies.map((path) => readFile(path, 'utf8')))).toEqual([
+    'photos/c.png',
     'photos/a.png',
     'photos/b.png',
-    'photos/c.png',
   ])
   expect(await readdir(assets)).toEqual([batch])
   expect(await readdir(join(assets, batch, '1'))).toHaveLength(3)

@@ -353,12 +353,13 @@ test.each([false, true])(
 )
 
 test.each([
-  [['2.png'], 3],
-  [['1.png', '2.png'], 2],
-])('a folder that has lost %j since holds %i pictures: with none of them left it is another one', async (gone, count) => {
-  const { select, program } = await deskWith(2)
+  [['2.png'], 3, ['/trip 2/1.png', '/trip 2/0.png']],
+  [['1.png', '2.png'], 2, undefined],
+])('a folder that has lost %j since holds %i pictures: with none of them left it is another one', async (gone, count, named) => {
+  const { select, program, projectCoordinator } = await deskWith(2)
   await withLatePicture('/trip 2', () => select(2), gone)
   expect(program()?.count).toBe(count)
+  expect(projectCoordinator.snapshot()?.workspace.materials[0]?.source.itemPaths).toEqual(named)
 })
 
 test('a save has the pictures, too, that have come since the folder was shown last', async () => {

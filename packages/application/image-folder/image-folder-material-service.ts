@@ -47,6 +47,10 @@ interface LoadedImageFolder extends PagedMaterial {
   readonly pictures: FolderPictures
   /** Shows whatever lies in its folder, and not a list that a project has made. */
   readonly isWhole: boolean
+  /** Pictures that the project has copies of. */
+  readonly copied: Set<string>
+  /** Pictures that were deleted before that: no project is to name them. */
+  readonly lost: Set<string>
 }
 
 const refuse = (code: string, message: string) => codedError(`IMAGE_FOLDER_${code}`, message)
@@ -80,7 +84,9 @@ export function createImageFolderMaterialService({
     idFactory,
     publish,
     load,
-    relocate: ({ pictures, pageCount }, { source: { itemPaths } }) => {
+    relocate: ({ listing, pictures, pageCount, copied, lost }, { source: { lastKnownPath, itemPaths } }) => {
+      if (lastKnownPath !== listing.location)
+        for (const { location } of pictures.items) if (!lost.has(location)) copied.add(location)
       // With more or fewer it is another show, which begins when the project is opened again.
       if (itemPaths?.length === pageCount) pictures.relocate(itemPaths)
     },
@@ -144,13 +150,18 @@ export function createImageFolderMaterialService({
   }
 
   async function findNewPictures(folder: LoadedImageFolder, surface: MaterialSurface): Promise<void> {
-    const { id, pictures, listing, sessions } = folder
-    const present = await folderSource.list(listing.location).catch(() => undefined)
-    if (!present || folders.get(id) !== folder || !findMaterial(id)) return
+    const { id, pictures, listing, sessions, copied, lost } = folder
+    const found = await folderSource.list(listing.location).catch(() => undefined)
+    if (!found || folders.get(id) !== folder || !findMaterial(id)) return
     const known = new Set(pictures.items.map(({ location }) => location))
-    const added = present.items.filter(({ location }) => !known.has(location))
+    const added = found.items.filter(({ location }) => !known.has(location))
     // With none of the known left it is another card of the camera: the next save would lose what the last one has copied.
-    if (added.length === 0 || added.length === present.items.length) return
+    if (added.length === found.items.length) return
+    const present = new Set(found.items.map(({ location }) => location))
+    for (const location of known)
+      if (present.has(location)) lost.delete(location)
+      else if (!copied.has(location)) lost.add(location)
+    if (added.length === 0) return
 
     const numbers = added.map((_, index) => folder.pageCount + 1 + index)
     pictures.add(added)
@@ -163,7 +174,7 @@ export function createImageFolderMaterialService({
       material.settings.itemCount = folder.pageCount
       // The next save copies them from there, in the order of the show.
       material.source.lastKnownPath = listing.location
-      material.source.itemPaths = pictures.items.map(({ location }) => location)
+      material.source.itemPaths = pictures.items.map(({ location }) => location).filter((location) => !lost.has(location))
     })
     // The card shows where the folder was turned last.
     for (const each of [...MATERIAL_SURFACES, surface]) publishPlayback(id, each)
@@ -216,6 +227,8 @@ export function createImageFolderMaterialService({
       listing,
       pictures,
       isWhole,
+      copied: new Set<string>(),
+      lost: new Set<string>(),
       sessions,
       get pageCount() {
         return pictures.items.length
