@@ -99,9 +99,9 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
     const asset = { location: copied && earlier ? copied : root, itemPaths }
     for (const [index, { location: from }] of listing.items.entries()) {
       const present = earlier?.get(from)
-      const to = present && (await isThere(present)) ? present : join(root, String(index + 1), assetName(from))
+      const to = present ?? join(root, String(index + 1), assetName(from))
       itemPaths.push(to)
-      if (to !== present) copies.push({ asset, root, folder: source, from, to, digest: null })
+      if (!present) copies.push({ asset, root, folder: source, from, to, digest: null })
     }
     return asset
   }
@@ -140,14 +140,15 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
     await inParallel(copies, copyOne, shareOf(assetFolder) === undefined ? undefined : 1)
     const kept = copies.filter(({ asset }) => !lost.has(asset))
     if (kept.length === 0) await remove()
-    else for (const root of rootsOf(copies.filter(({ asset }) => lost.has(asset)))) await rm(root, { recursive: true })
+    else await discard(copies.filter(({ asset }) => lost.has(asset)))
     const parents = new Set(kept.flatMap(({ to, root }) => [dirname(dirname(to)), dirname(root), assetFolder]))
     for (const path of parents) await flushFolder(path)
     return { lost, deleted }
   }
 
   async function remove(): Promise<void> {
-    for (const path of [folder, ...rootsOf(copies)]) await rm(path, { recursive: true, force: true })
+    await rm(folder, { recursive: true, force: true })
+    await discard(copies)
     // The folder above stays when earlier saves have copies there.
     await rmdir(assetFolder).catch(() => {})
   }
@@ -160,13 +161,10 @@ function noteCopy({ asset, from, to }: Copy): void {
   pictureCopies.set(asset.location, known.set(from, to))
 }
 
-const isThere = (path: string): Promise<boolean> =>
-  lookAt(path).then(
-    () => true,
-    () => false,
-  )
-
-const rootsOf = (copies: readonly Copy[]): ReadonlySet<string> => new Set(copies.map(({ root }) => root))
+async function discard(copies: readonly Copy[]): Promise<void> {
+  for (const { asset, from } of copies) pictureCopies.get(asset.location)?.delete(from)
+  for (const root of new Set(copies.map((one) => one.root))) await rm(root, { recursive: true, force: true })
+}
 
 /** Makes a private folder with its parents. The system's own way to do so answers "not found" for a disk without room. */
 async function makeFolder(path: string): Promise<void> {

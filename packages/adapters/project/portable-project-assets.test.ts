@@ -188,6 +188,12 @@ test('pictures that join a folder after a save are all that the next one copies,
   Object.assign(copied ?? {}, { itemPaths: [...paths, '/proc/self/mem'] })
   expect((await writeAtomic(file, open)).missingFiles).toHaveLength(1)
   expect(await Promise.all(copies.map((path) => readFile(path, 'utf8')))).toHaveLength(3)
+
+  // Once the project's own folder is gone they all come from where they are.
+  await rm(dirname(file), { recursive: true })
+  Object.assign(copied ?? {}, { itemPaths: [paths[1]] })
+  const [copy = ''] = bound(open, await writeAtomic(file, open)).workspace.materials[0]?.source.itemPaths ?? []
+  expect(await readFile(copy, 'utf8')).toBe('photos/b.png')
 })
 
 test('what is missing is told and keeps its reference', async () => {

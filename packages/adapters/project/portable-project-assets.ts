@@ -91,8 +91,8 @@ async function findMedia(
     const pictures = isFolder ? [itemPaths, ownPictures].find((list) => Array.isArray(list) && list.length > 0) : undefined
     const digest = !isFolder && typeof assetId === 'string' && /^[0-9a-f]{64}$/.test(assetId) ? assetId : null
     // Pictures may have come into the folder since an earlier save has copied it: the project still names that copy.
-    const copied = isFolder && referred?.startsWith(assetFolder + sep) ? referred : undefined
-    return { isInPlace: false, path, isFolder, itemPaths: pictures ?? null, digest, copied }
+    const hasCopy = isFolder && referred?.startsWith(assetFolder + sep) && (await isThere(referred, isFolder))
+    return { isInPlace: false, path, isFolder, itemPaths: pictures ?? null, digest, copied: hasCopy ? referred : undefined }
   }
   for (let origin = origins.get(lastKnownPath ?? ''); origin; origin = origins.get(origin.path))
     if ((await isThere(origin.path, isFolder)) && (await isReadable(origin.path))) return origin
