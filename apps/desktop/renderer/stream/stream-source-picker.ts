@@ -4,6 +4,7 @@ import { isOneOf, ownField } from '#contracts/core/shape.ts'
 import { createCaptureAddCommand } from '#contracts/material/capture-command.ts'
 import type { MaterialImportScope } from '#contracts/material/material-import.ts'
 import { pageAddress } from '#platform/page/media-address.ts'
+import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { readCaptureThumbnails } from '../material/capture-thumbnail-reader.ts'
 import { observeCardMotion } from '../material/card-visibility.ts'
 import { element } from '../toolkit/element.ts'
@@ -63,7 +64,8 @@ export function createStreamSourcePicker({
     const picture = element(document, 'img', { alt: '', draggable: 'false', hidden: true })
     const thumbnail = element(document, 'span', { class: 'source-thumbnail', 'data-thumbnail-state': 'loading' }, picture)
     const button = element(document, 'button', { type: 'button' }, 'Выбрать')
-    const name = element(document, 'span', { class: 'one-line', translate: source.name ? 'no' : null }, source.name || 'Источник')
+    const isOwnName = source.name && !isStudioMadeName(source.name)
+    const name = element(document, 'span', { class: 'one-line', translate: isOwnName ? 'no' : null }, source.name || 'Источник')
     const card = element(
       document,
       'div',
