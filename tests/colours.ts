@@ -26,3 +26,7 @@ export async function coloursOf(page: Page, selector: string, places: readonly P
     [shot.toString('base64'), places] as const,
   )
 }
+
+/** A colour in the short form of style sheets: films and some devices don't keep it to the last bit. */
+export const roughly = (colour: string): string =>
+  (colour.match(/../g) ?? []).map((part) => Math.round(parseInt(part, 16) / 17).toString(16)).join('')

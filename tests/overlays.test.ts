@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addAllOf, chooseFile } from './choose-file.ts'
+import { roughly } from './colours.ts'
 import { startMonitors } from './monitors.ts'
 import { goOnAir } from './on-air.ts'
 import { processesOf, startStudio, temporaryFolder, until, type Studio } from './studio.ts'
@@ -18,10 +19,6 @@ const BLUE = '00f'
 const LIME = '0f0'
 /** A bar of the test chart. */
 const MAGENTA = 'b0b'
-
-/** Films don't keep a colour to the last bit. */
-const roughly = (colour: string) =>
-  (colour.match(/../g) ?? []).map((part) => Math.round(parseInt(part, 16) / 17).toString(16)).join('')
 
 let monitors: Awaited<ReturnType<typeof startMonitors>>
 let folder: string
