@@ -49,6 +49,7 @@ export function createProjectQueues({ projectCommands, stamp, onProject, onSavin
     if (!project) return
     const isOther = project.projectId !== projectId || sessionGeneration !== generation
     const before = collection
+    const place = Math.max(0, selectedQueue()?.steps.findIndex(({ id }) => id === stepId) ?? 0)
     projectId = project.projectId
     generation = sessionGeneration
     collection = normalizeShowQueueCollection(project.workspace.showQueue)
@@ -58,7 +59,9 @@ export function createProjectQueues({ projectCommands, stamp, onProject, onSavin
       trouble = ''
     }
     const steps = selectedQueue()?.steps ?? []
-    if (!steps.some(({ id }) => id === stepId)) stepId = steps[0]?.id
+    const isHere = !isOther && before.selectedQueueId === collection.selectedQueueId
+    // Whoever removes several steps means those that follow each other.
+    if (!steps.some(({ id }) => id === stepId)) stepId = steps[isHere ? Math.min(place, steps.length - 1) : 0]?.id
     onProject(project, { isOther, before })
   }
 

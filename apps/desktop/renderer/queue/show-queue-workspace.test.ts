@@ -13,10 +13,12 @@ async function openQueue(...ids: readonly string[]) {
   project.workspace.showQueue = normalizeShowQueueCollection({ version: 1, steps: ids.map((id) => ({ ...step, id })) })
   let follow: (event: object) => void = () => {}
   const events = { subscribe: () => () => {} }
+  const refusals: Error[] = []
   const bridge = {
     projectEvents: { subscribe: (listener: typeof follow) => ((follow = listener), () => {}) },
     projectCommands: {
       async handle({ payload }: { payload: { queue: ShowQueueCollection } }) {
+        if (refusals[0]) throw refusals[0]
         project.workspace.showQueue = payload.queue
         tell()
         return { ok: true, project: structuredClone(project) }
@@ -33,14 +35,14 @@ async function openQueue(...ids: readonly string[]) {
     operatorHasTaken: async () => {},
     idFactory: () => 'id',
     now: () => 'now',
-    onError: (error) => expect.unreachable(String(error)),
+    onError: (error) => expect(error).toBe(refusals.pop()),
   })
   const tell = () => follow({ type: 'project-shell.updated.v1', sessionGeneration: 1, project: structuredClone(project) })
   const field = (name: string) => document.querySelector<HTMLInputElement>(`[aria-label="${name}"]`)
   tell()
   document.getElementById('showQueueModeBtn')?.click()
   await vi.waitFor(() => expect(field('Название')?.disabled).toBe(false))
-  return { project, workspace, tell, field }
+  return { project, workspace, tell, field, refusals }
 }
 
 test('files that arrive meanwhile take nobody the field that he types into', async () => {
@@ -60,11 +62,12 @@ test('files that arrive meanwhile take nobody the field that he types into', asy
   await workspace.dispose()
 })
 
-test('who removes several steps in a row removes those that follow each other', async () => {
-  const { workspace } = await openQueue('1', '2', '3', '4', '5')
+test('who removes several steps in a row removes those that follow each other, also when one was refused at first', async () => {
+  const { workspace, refusals } = await openQueue('1', '2', '3', '4', '5')
   const steps = () => [...document.querySelectorAll<HTMLElement>('[data-step-id]')]
   steps()[2]?.click()
-  for (const left of [4, 3]) {
+  refusals.push(new Error('Не удалось изменить очередь.'))
+  for (const left of [5, 4, 3]) {
     await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('[data-field="Удалить"]')?.disabled).toBe(false))
     document.querySelector<HTMLElement>('[data-field="Удалить"]')?.click()
     await vi.waitFor(() => expect(steps()).toHaveLength(left))

@@ -165,13 +165,8 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
   }
 
   function removeStep(): void {
-    const { queue, step } = queues.now()
-    const steps = queue?.steps ?? []
-    const place = steps.findIndex(({ id }) => id === step?.id)
-    const rest = steps.filter(({ id }) => id !== step?.id)
-    // At once: the project tells of its change before it answers, and the next press would remove the first step.
-    queues.chooseStep(rest[Math.min(place, rest.length - 1)]?.id)
-    changeSteps(() => rest)
+    const { step } = queues.now()
+    changeSteps((steps) => steps.filter(({ id }) => id !== step?.id))
   }
 
   async function removeQueue(queue: ShowQueue): Promise<void> {
