@@ -17,7 +17,7 @@ export interface DeckRenewalsOptions {
   readonly preparations: Pick<DeckPreparations, 'prepare'>
 }
 
-/** A deck that is there does not wait longer to hear whether its file has changed. */
+/** Reading a large file takes a while: a deck that is there does not wait longer to hear what has become of its own. */
 const LOOK_MS = 3_000
 
 /** Whoever puts a deck on Preview is to see its file as it was saved last. */

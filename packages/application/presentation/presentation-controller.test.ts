@@ -7,7 +7,7 @@ import { createPresentationController } from './presentation-controller.ts'
 
 function desk(route: PresentationAnalysis['route'], liveShows?: Partial<LiveShows>) {
   const log: unknown[] = []
-  const file = { place: '', isSavedAnew: false }
+  const file: { place: string; isSavedAnew: boolean | Promise<boolean> } = { place: '', isSavedAnew: false }
   const document: Partial<PdfDocument> = {
     pageCount: 6,
     renderPage: async (page) => {
@@ -58,6 +58,13 @@ test('a simple deck stands as pictures until it is closed', async () => {
   await controller.close('talk')
   await expect(controller.changeSlide('talk', 1)).rejects.toThrow('PPTX_NOT_READY')
   expect(log).toEqual([`/a.pptx.${16 / 9}.pdf`, [1, 4], 'disposed'])
+})
+
+test('a deck is shown as it was while a disk takes its time to say whether its file has changed', async () => {
+  const { controller, file } = desk(PRESENTATION_ROUTES.still)
+  await controller.prepare('/a.pptx', { materialId: 'talk' })
+  file.isSavedAnew = new Promise(() => {})
+  expect(await controller.needsNewShow?.('talk', '/a.pptx')).toBe(false)
 })
 
 test('a complex deck needs a program that runs it', async () => {

@@ -6,6 +6,7 @@ import type { PdfDocument, PdfDocuments } from '#ports/pdf/pdf-documents.ts'
 import type { DeckPrinter } from '#ports/presentation/deck-printer.ts'
 import type { LiveShows } from '#ports/presentation/live-shows.ts'
 import type { PresentationControllerPort, StaticPresentationSession } from '#ports/presentation/presentation-controller.ts'
+import { settlesWithin } from '../core/patiently.ts'
 
 export interface PresentationControllerOptions {
   readonly analyze: (location: string) => Promise<PresentationAnalysis>
@@ -18,6 +19,8 @@ export interface PresentationControllerOptions {
 }
 
 const WIDE_SCREEN = 16 / 9
+/** A deck that is there does not wait longer for a disk to say whether its file has changed. */
+const LOOK_MS = 250
 
 /** Opens slide shows the way each can be shown: printed once as still pictures, or run by a program. */
 export function createPresentationController({ analyze, printer, documents, lookAt, liveShows }: PresentationControllerOptions) {
@@ -54,11 +57,11 @@ export function createPresentationController({ analyze, printer, documents, look
     return shows.prepare(location, { materialId, analysis })
   }
 
-  /** What there is to know of a file that was saved anew since. */
-  async function analyzeAnew(materialId: string, location: string): Promise<PresentationAnalysis | undefined> {
+  /** Whether the file was saved anew since. */
+  async function isOutdated(materialId: string, location: string): Promise<boolean> {
     const source = sources.get(materialId)
     source?.relocate(location)
-    return (await source?.isOutdated()) ? analyze(location) : undefined
+    return (await source?.isOutdated()) === true
   }
 
   return Object.freeze(
@@ -76,14 +79,17 @@ export function createPresentationController({ analyze, printer, documents, look
         return printed.has(materialId) ? { mode: 'static' } : liveShowOf(materialId).open(materialId)
       },
       async printAnew(materialId, location) {
-        const analysis = await analyzeAnew(materialId, location)
-        if (analysis?.route !== PRESENTATION_ROUTES.still) return false
-        await printer.print(location, { aspectRatio: analysis.aspectRatio ?? WIDE_SCREEN })
+        if (!(await isOutdated(materialId, location))) return false
+        const { route, aspectRatio = WIDE_SCREEN } = await analyze(location)
+        if (route !== PRESENTATION_ROUTES.still) return false
+        await printer.print(location, { aspectRatio })
         return true
       },
       async needsNewShow(materialId, location) {
-        const analysis = await analyzeAnew(materialId, location)
-        return analysis !== undefined && (analysis.route === PRESENTATION_ROUTES.live || !printed.has(materialId))
+        const look = isOutdated(materialId, location)
+        if (!(await settlesWithin(look, LOOK_MS)) || !(await look)) return false
+        const { route } = await analyze(location)
+        return route === PRESENTATION_ROUTES.live || !printed.has(materialId)
       },
       isLiveSessionAvailable: (materialId) => liveShows()?.isAvailable(materialId) ?? false,
       readSlide: async (materialId) => (printed.has(materialId) ? null : ((await liveShows()?.readSlide(materialId)) ?? null)),
