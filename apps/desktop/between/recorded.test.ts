@@ -103,9 +103,8 @@ async function openStudio() {
   async function losePage(ms = 1500): Promise<void> {
     if (!page) return
     read()
-    // Nor that a recording was just being finished. Of several that broke off it names the last one.
-    const unnamed = page.says('record') === '' ? world.files : world.files.slice(0, -1)
-    for (const { path } of unnamed) saved.add(path)
+    // The next one names no recording that was just being finished.
+    if (page.says('record') === '') for (const { path } of world.files) saved.add(path)
     const lost = page
     page = undefined
     world.is.pageAway = true

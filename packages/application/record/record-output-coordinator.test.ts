@@ -129,25 +129,28 @@ test('a recording that breaks is finished by itself and says why; the next one b
   expect(await run('start')).toMatchObject({ state: 'recording', lastError: '', lastResult: null })
 })
 
-test('what broke off does not hold up the next recording, and how it ended is told while that runs', async () => {
+test('what broke off does not hold up the next recording, and how each ended is told while that runs', async () => {
   const { coordinator, output, run, fail } = openRecorder()
   await run('start')
   let finish = (_error: object) => {}
   output.stop.mockReturnValueOnce(new Promise((_, reject) => (finish = reject)))
   fail('s1')
-  expect(coordinator.snapshot()).toMatchObject({ state: 'failed', lastError: 'Нет звука.', brokenOff: null })
+  expect(coordinator.snapshot()).toMatchObject({ state: 'failed', lastError: 'Нет звука.', brokenOff: [] })
   expect(await run('start')).toMatchObject({ state: 'recording', lastError: '' })
+  fail('s1')
+  await run('start')
   finish(Object.assign(new Error('Нет звука.'), { completed: [part(1)] }))
-  await vi.waitFor(() => expect(coordinator.snapshot().brokenOff).toEqual({ files: [part(1).path], unfinished: '' }))
+  const endings = [part(2), part(1)].map(({ path }) => ({ files: [path], unfinished: '' }))
+  await vi.waitFor(() => expect(coordinator.snapshot().brokenOff).toEqual(endings))
   expect(coordinator.snapshot()).toMatchObject({ state: 'recording', lastError: '', lastResult: null })
-  expect(await run('stop')).toMatchObject({ state: 'completed', lastResult: part(2), brokenOff: null })
+  expect(await run('stop')).toMatchObject({ state: 'completed', lastResult: part(3), brokenOff: [] })
 })
 
 test('a stop that fails still names the files that are finished', async () => {
   const { output, run } = openRecorder()
   await run('start')
   output.stop.mockRejectedValueOnce(Object.assign(new Error('Нет звука.'), { completed: [part(1), part(2)] }))
-  const brokenOff = { files: [part(1).path, part(2).path], unfinished: '' }
+  const brokenOff = [{ files: [part(1).path, part(2).path], unfinished: '' }]
   expect(await run('stop')).toMatchObject({ state: 'failed', lastError: 'Нет звука.', brokenOff })
 })
 

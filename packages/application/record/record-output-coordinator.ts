@@ -38,9 +38,9 @@ function remainsOf(error: unknown) {
 }
 
 /** What the operator has to hear besides the reason; nothing where nothing was recorded. */
-function endingOf({ completed, unfinished }: ReturnType<typeof remainsOf>): BrokenOffRecording | null {
+function endingOf({ completed, unfinished }: ReturnType<typeof remainsOf>): readonly BrokenOffRecording[] {
   const files = completed.map(({ path }) => path)
-  return files.length > 0 || unfinished ? { files, unfinished } : null
+  return files.length > 0 || unfinished ? [{ files, unfinished }] : []
 }
 
 /** Knows what the recording is doing. Failures of a recording are part of that; only a command that makes no sense is refused. */
@@ -53,7 +53,7 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
   let candidate: RecordCandidate | undefined
   let lastResult: CompletedRecording | null = null
   let lastError = ''
-  let brokenOff: BrokenOffRecording | null = null
+  let brokenOff: readonly BrokenOffRecording[] = []
   let starts = 0
   let looks: ReturnType<typeof setInterval> | undefined
 
@@ -172,13 +172,12 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
     const ended = adapter.stop(candidate)
     candidate = undefined
     endWatch()
-    brokenOff = null
     fail(error)
     const remains = await ended.then((result) => remainsOf({ completed: result && (result.parts ?? [result]) }), remainsOf)
     const ending = endingOf(remains)
-    if (!ending) return
+    if (ending.length === 0) return
     if (start === starts) lastResult = remains.completed.at(-1) ?? lastResult
-    brokenOff = ending
+    brokenOff = [...brokenOff, ...ending]
     tell({ type: 'record.snapshot.v1' })
   }
 
@@ -186,7 +185,7 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
     if (state === 'failed') return
     if (isRecording(state)) {
       state = 'finalizing'
-      brokenOff = null
+      brokenOff = []
       endWatch()
       tell({ type: 'record.finalizing.v1' })
       const ended = candidate
@@ -194,7 +193,7 @@ export function createRecordOutputCoordinator({ adapter, now = Date.now }: Recor
       try {
         lastResult = await adapter.stop(ended)
       } catch (error) {
-        brokenOff = endingOf(remainsOf(error))
+        brokenOff = [...brokenOff, ...endingOf(remainsOf(error))]
         return fail(error)
       }
     }

@@ -52,8 +52,8 @@ export interface RecordOutputSnapshot {
   readonly lastResult: CompletedRecording | null
   /** Empty when nothing has failed. */
   readonly lastError: string
-  /** What became of the last one that broke off, until another one ends. */
-  readonly brokenOff: BrokenOffRecording | null
+  /** What became of those that broke off, as they were finished, until one is stopped. A page that was away reads of them here. */
+  readonly brokenOff: readonly BrokenOffRecording[]
   readonly updatedAt: number
   readonly diagnostics: Readonly<Record<string, unknown>>
 }

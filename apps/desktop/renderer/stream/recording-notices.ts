@@ -9,10 +9,10 @@ export function createRecordingNotices(document: Document) {
   const frames = createTroubleNotice({ document, title: 'Запись' })
   const saved = createTroubleNotice({ document, title: 'Запись', shownForMs: 12_000, isGood: true })
   const brokenOff = createTroubleNotice({ document, title: 'Запись' })
-  let before = { state: 'idle', trouble: '', ending: '' }
+  let before = { state: 'idle', trouble: '', endings: 0 }
 
   return {
-    follow({ state, lastError, lastResult, ...record }: OutputStatus): void {
+    follow({ state, lastError, lastResult, brokenOff: endings = [] }: OutputStatus): void {
       if (state !== 'failed') stopped.hide()
       else if (before.state !== 'failed') stopped.show(userFacingError(lastError))
 
@@ -24,13 +24,11 @@ export function createRecordingNotices(document: Document) {
       else if (state === 'completed' && isRecording(before.state) && lastResult)
         saved.show(...recordedFiles(lastResult).map((path) => `Запись сохранена: ${path}`))
 
-      const { files = [], unfinished = '' } = record.brokenOff ?? {}
-      const ending = [...files, unfinished].join('\n')
-      if (ending !== before.ending) {
+      for (const { files, unfinished } of endings.slice(before.endings)) {
         for (const path of files) brokenOff.add(`Прерванная запись сохранена: ${path}`)
         if (unfinished) brokenOff.add(userFacingError(unfinished))
       }
-      before = { state, trouble, ending }
+      before = { state, trouble, endings: endings.length }
     },
     dispose(): void {
       for (const notice of [stopped, frames, saved, brokenOff]) notice.dispose()

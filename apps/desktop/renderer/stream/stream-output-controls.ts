@@ -11,7 +11,7 @@ export interface OutputStatus {
   readonly lastError?: string
   /** The files of a recording that is finished. */
   readonly lastResult?: Pick<CompletedRecording, 'path' | 'parts'> | null
-  readonly brokenOff?: BrokenOffRecording | null
+  readonly brokenOff?: readonly BrokenOffRecording[]
 }
 
 interface OutputBridge {

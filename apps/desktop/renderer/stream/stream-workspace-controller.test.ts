@@ -270,8 +270,13 @@ test('a recording that lacks frames or ended by itself has words of its own, as 
   expect(notice()).toContain('На диске закончилось место.')
   tell('record', 'preparing')
   expect(notice()).toBeUndefined()
-  tell('record', 'recording', '', { brokenOff: { files: ['/recordings/1.mkv'], unfinished: '' } })
+  const brokenOff = ['/recordings/1.mkv', '/recordings/2.mkv'].map((path) => ({ files: [path], unfinished: '' }))
+  tell('record', 'recording', '', { brokenOff: brokenOff.slice(0, 1) })
   expect(notice()).toContain('Прерванная запись сохранена: /recordings/1.mkv')
+  document.querySelector<HTMLElement>('.notice:not([hidden]) button')?.click()
+  tell('record', 'recording', '', { brokenOff })
+  expect(notice()).toContain('Прерванная запись сохранена: /recordings/2.mkv')
+  expect(notice()).not.toContain('/recordings/1.mkv')
 })
 
 test('a recording that fills several files names each of them when it is saved', () => {
