@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -80,4 +81,20 @@ test('steps that were dragged to another place stand there after the studio was 
   await studio.page.locator('#recentProjects').getByText('Показ').click()
   await studio.page.locator('#showQueueModeBtn').click()
   await expect.poll(() => names()).toEqual(['blue.png', 'red.png'])
+})
+
+test('a queue is told of by the step that it had reached when the machine lost its power', async () => {
+  const { page, folder } = studio
+  const pane = page.locator('#showQueueWorkspacePane')
+  await pane.getByLabel('Название', { exact: true }).fill('Начало')
+  await pane.getByRole('button', { name: 'Запустить очередь' }).click()
+  await pane.getByText('Шаг в эфире').waitFor()
+  await until(() => existsSync(join(folder, 'data/unsaved-work.json')))
+  await pane.getByRole('button', { name: 'Следующий шаг' }).click()
+  await programShows(RED)
+  studio.process.kill('SIGKILL')
+  await studio.exited
+
+  studio = await startStudio({ folder })
+  await studio.page.locator('.notice', { hasText: 'Очередь остановлена на шаге «2. red.png»' }).waitFor()
 })

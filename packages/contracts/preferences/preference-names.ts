@@ -12,6 +12,7 @@ export const PAGE_PREFERENCES = Object.freeze([
   'physicalOutputs',
   'interface',
   'takeTransitions',
+  'runningQueue',
 ] as const)
 
 export const PREFERENCE_NAMES = Object.freeze([...PAGE_PREFERENCES, 'mainOutputVideo', 'macPermissions'] as const)

@@ -1,20 +1,16 @@
 import { ownField } from '#contracts/core/shape.ts'
+import type { PreferenceClient } from '../toolkit/preference-client.ts'
 import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 
-const KEY = 'lyr2.running-queue.v1'
+const DOCUMENT = 'runningQueue'
 
-function read(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? 'null')
-  } catch {
-    return null
-  }
-}
-
-/** Keeps the step that a queue stands at, and tells of a queue that ended with the page before this one. */
-export function createQueueBookmark(document: Document, storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>) {
+/**
+ * Keeps the step that a queue stands at, and tells of a queue that ended with the page before this one. A power cut must find it on
+ * the disk: the page's own storage gets there minutes later.
+ */
+export function createQueueBookmark(document: Document, preferences: Pick<PreferenceClient, 'get' | 'set'>) {
   const notice = createTroubleNotice({ document, title: 'Очередь' })
-  let left = read(storage.getItem(KEY))
+  let left = preferences.get(DOCUMENT)
   /** Where the queue ended, until the next one runs. */
   let interruption: { readonly projectId: string; readonly text: string } | undefined
 
@@ -22,9 +18,9 @@ export function createQueueBookmark(document: Document, storage: Pick<Storage, '
     keep(projectId: string, step: string): void {
       interruption = undefined
       notice.hide()
-      storage.setItem(KEY, JSON.stringify({ projectId, step }))
+      void preferences.set(DOCUMENT, { projectId, step })
     },
-    clear: (): void => storage.removeItem(KEY),
+    clear: (): void => void preferences.set(DOCUMENT, {}),
     interruption: () => interruption?.text ?? '',
     /** Tells once at which step of this project the page before this one ended. */
     openProject(projectId: string): void {

@@ -29,7 +29,7 @@ async function openQueue(...ids: readonly string[]) {
   const workspace = createShowQueueWorkspace({
     document,
     navigation: getStudioWorkspaceNavigation(document),
-    storage: localStorage,
+    preferences: { get: () => null, set: async () => {} },
     bridge: bridge as never,
     operatorIsAnswered: async () => {},
     operatorHasTaken: async () => {},

@@ -22,6 +22,7 @@ import {
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
 import { openContextMenu } from '../toolkit/context-menu.ts'
 import { pageElement } from '../toolkit/page-element.ts'
+import type { PreferenceClient } from '../toolkit/preference-client.ts'
 import { confirmStudioAction } from '../toolkit/studio-dialog.ts'
 import type { StudioWorkspaceNavigation } from '../toolkit/studio-workspace-navigation.ts'
 import { openColorMenu } from '../toolkit/workspace-color-palette.ts'
@@ -48,7 +49,7 @@ export interface ShowQueueWorkspaceOptions {
     | 'presentationCommands'
   >
   readonly navigation: StudioWorkspaceNavigation
-  readonly storage: Storage
+  readonly preferences: Pick<PreferenceClient, 'get' | 'set'>
   readonly overlays?: (QueueOverlays & { subscribe(listener: () => void): () => void }) | undefined
   readonly operatorIsAnswered: StepPlayerOptions['operatorIsAnswered']
   readonly operatorHasTaken: StepPlayerOptions['operatorHasTaken']
@@ -64,9 +65,9 @@ const firstStep = ({ queues, selectedQueueId }: ShowQueueCollection) =>
 
 /** The pane in which the operator prepares a show as queues of steps, and from which he plays it. */
 export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
-  const { document, bridge, navigation, storage, overlays, idFactory, now, onError } = options
+  const { document, bridge, navigation, preferences, overlays, idFactory, now, onError } = options
   const ended = new AbortController()
-  const bookmark = createQueueBookmark(document, storage)
+  const bookmark = createQueueBookmark(document, preferences)
   /** What the audience sees of the main direction. */
   let program: string | null = null
   /** The queue that is getting another name. */

@@ -18,7 +18,7 @@ export const queueSection: PageSection = {
         document,
         bridge,
         navigation: root.need('workspaceNavigation'),
-        storage: root.window.localStorage,
+        preferences: root.need('preferences'),
         overlays: overlays && {
           slots: () => overlays.snapshot().slots,
           showSlots: overlays.showSlots,
