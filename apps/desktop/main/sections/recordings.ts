@@ -11,6 +11,7 @@ import { settleOwners } from '#application/core/settle-owners.ts'
 import { createOutputCommandRouter } from '#application/media/output-command-router.ts'
 import { createRecordOutputCoordinator, type RecordOutputCoordinator } from '#application/record/record-output-coordinator.ts'
 import { PROJECT_SHELL_CHANNELS as CHANNEL } from '#contracts/channels/project-shell-channels.ts'
+import { ownField } from '#contracts/core/shape.ts'
 import { isRecording } from '#contracts/record/record-output-snapshot.ts'
 import type { RecordingRecoveryRequest } from '#contracts/record/recording-recovery.ts'
 import { activeCloseOutputs } from '../../adapters/lifecycle/active-close-outputs.ts'
@@ -105,8 +106,17 @@ function buildCommands(root: Root): void {
     getScene: root.need('outputScene'),
     beforeStart: () => root.find('prepareAirVideoReserve')?.('record'),
   })
-  root.contribute('shellRequests', 14, { channel: CHANNEL.recordCommand, run })
-  goOnWithPage(root, run)
+  /** A recording may be cut off before it hears of that. */
+  let isStopped = false
+  root.contribute('shellRequests', 14, {
+    channel: CHANNEL.recordCommand,
+    run(command: unknown) {
+      const type = ownField(command, 'type')
+      if (type === 'record.start.v1' || type === 'record.stop.v1') isStopped = type === 'record.stop.v1'
+      return run(command)
+    },
+  })
+  goOnWithPage(root, run, () => isStopped)
 
   /** What failed earlier was told then. */
   async function endLast(): Promise<void> {
@@ -118,10 +128,11 @@ function buildCommands(root: Root): void {
 }
 
 /** The operator's page makes the sound, and a recording ends with it: what comes after its return goes into another file. */
-function goOnWithPage(root: Root, run: (command: { readonly type: string }) => Promise<unknown>): void {
+function goOnWithPage(root: Root, run: (command: { readonly type: string }) => Promise<unknown>, isStopped: () => boolean): void {
   const coordinator = root.need('recordOutput')
 
   async function goOn(): Promise<void> {
+    if (isStopped()) return
     const { state, lastError } = coordinator.snapshot()
     // The sound that a page was asked for while it was away never comes.
     if (state === 'preparing') await run({ type: 'record.stop.v1' })
