@@ -10,6 +10,7 @@ import { MARK_PLACE } from '#platform/frames/shared-file.ts'
 import { createProcesses } from '#platform/processes/processes.ts'
 import { openDecoder } from '../../tests/decoder.ts'
 import { levelOf, openSoundServer, SAMPLE_RATE } from '../../tests/sound-server.ts'
+import { loadSoundOutputs } from '../sound-outputs/index.ts'
 import { loadProcessAudio } from './index.ts'
 
 const audio = loadProcessAudio()
@@ -167,6 +168,27 @@ test('a program is silent as long as anybody wants it, and then plays where it d
   second('stop', 'window')
   await isHome()
   expect(server.control('list', 'short', 'sinks').trim().split('\n')).toHaveLength(2)
+})
+
+test('a captured program that begins later stays on an output that nobody hears, and otherwise goes home to the one it was given', async () => {
+  const server = await openSoundServer({ outputs: ['hall', 'room'] })
+  onTestFinished(server.close)
+  const outputs = loadSoundOutputs()
+  await vi.waitFor(() => expect(outputs.list()).toContain('room'), { timeout: 60_000 })
+  const silent = await outputs.openSilent('A show')
+  onTestFinished(() => outputs.closeSilent(silent))
+  const capture = openStudio()
+  capture('start', 'programs', [{ pid: process.pid }], 0, true, false)
+  const lists = () => server.control('list', 'short', 'sinks').split('lyr-sound')
+  await vi.waitFor(() => expect(lists()).toHaveLength(3), { timeout: 60_000 })
+
+  const [show, player] = [server.play(440, { output: silent }), server.play(880, { output: 'room' })]
+  await vi.waitFor(() => expect(server.outputOf(player)).toContain('lyr-sound'), { timeout: 60_000 })
+  await vi.waitFor(() => expect(server.outputOf(show)).toContain('lyr-sound'), { timeout: 60_000 })
+  await sleep(500)
+  expect(server.outputOf(show)).toBe(silent)
+  capture('stop', 'programs')
+  await vi.waitFor(() => expect(server.outputOf(player)).toBe('room'), { timeout: 60_000 })
 })
 
 /** A decoder that repeats one second of a tone. */

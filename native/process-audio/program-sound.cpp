@@ -110,9 +110,8 @@ void ProgramSound::follow() {
   for (const auto& [playback, what] : server.playbacks()) {
     const bool ours = programs_.contain(what.process);
     const bool isHere = what.output == output_;
-    const auto output = server.outputs().find(what.output);
     // Whoever keeps it silent goes on doing so, also when this process ends.
-    const bool stays = output_ == PA_INVALID_INDEX || (output != server.outputs().end() && isSilent(output->second.name));
+    const bool stays = output_ == PA_INVALID_INDEX || isSilent(server.placeOf(what));
     if (ours && !isHere && stays) {
       if (!taps_.has(playback)) taps_.addPlayback(playback, server.context());
       continue;

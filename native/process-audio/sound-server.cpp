@@ -232,7 +232,8 @@ void SoundServer::learn(const pa_sink_input_info& info) {
   const char* process = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_PROCESS_ID);
   if (!process) return;
   const char* name = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_NAME);
-  playbacks_[info.index] = {info.sink, std::atoi(process), name ? name : "", info.mute != 0, info.volume};
+  const char* wish = pa_proplist_gets(info.proplist, "target.object");
+  playbacks_[info.index] = {info.sink, std::atoi(process), name ? name : "", info.mute != 0, info.volume, wish ? wish : ""};
   tell();
 }
 
@@ -325,15 +326,20 @@ void SoundServer::move(uint32_t playback, uint32_t output) {
   begin(pa_context_move_sink_input_by_index(context_, playback, output, nullptr, nullptr));
 }
 
+std::string SoundServer::placeOf(const Playback& what) const {
+  const auto output = outputs_.find(what.output);
+  return output == outputs_.end() ? what.wish : output->second.name;
+}
+
 std::string SoundServer::homeOf(uint32_t playback) const {
   const auto sentAway = homes_.find(playback);
   if (sentAway != homes_.end()) return sentAway->second;
   const auto what = playbacks_.find(playback);
-  const auto output = what == playbacks_.end() ? outputs_.end() : outputs_.find(what->second.output);
-  if (output == outputs_.end()) return "";
+  if (what == playbacks_.end()) return "";
+  const std::string output = placeOf(what->second);
   // A process that ended while it kept the program silent wrote this down.
-  const auto described = homesBehind_.find(output->second.name);
-  const std::string& home = described == homesBehind_.end() ? output->second.name : described->second;
+  const auto described = homesBehind_.find(output);
+  const std::string& home = described == homesBehind_.end() ? output : described->second;
   // Whoever plays on the usual output goes wherever that is.
   return home == usualOutput_ ? "" : home;
 }

@@ -18,6 +18,8 @@ struct Playback {
   std::string name;
   bool muted = false;
   pa_cvolume volume{};
+  /** The output that it has asked for by name, as far as the server tells. */
+  std::string wish;
 };
 
 /** Something that programs play on. */
@@ -90,6 +92,8 @@ class SoundServer {
   /** What still plays there goes on where the server thinks best. */
   void removeOutput(const std::string& name);
   void move(uint32_t playback, uint32_t output);
+  /** The output where it plays. PipeWire tells of it before it plays anywhere: then the one that it has asked for, or none. */
+  std::string placeOf(const Playback& what) const;
   /** The output that its program has chosen, also while it plays on a silent one. Empty: the usual one, whichever that is. */
   std::string homeOf(uint32_t playback) const;
   /** To an output that nobody hears, until it is brought home. */
