@@ -15,11 +15,11 @@ import {
 } from './stream-scene-changes.ts'
 import { createStreamSceneRestoration } from './stream-scene-restore.ts'
 import {
-  createStreamStagePictures,
+  createStreamStageSources,
   isUnavailable,
   type ProgramPicture,
   type StreamPictureSources,
-} from './stream-stage-pictures.ts'
+} from './stream-stage-sources.ts'
 
 export interface StreamSceneCoordinatorOptions extends StreamSceneChangesOptions, StreamPictureSources {}
 
@@ -55,9 +55,9 @@ export function createStreamSceneCoordinator(options: StreamSceneCoordinatorOpti
 
   const changes = createStreamSceneChanges(options)
   const { scene, snapshot, command, insist, resources } = changes
-  const pictures = createStreamStagePictures({ ...options, resources })
+  const sources = createStreamStageSources({ ...options, resources })
   const canRestore = (materialId: string) => sourceResolver.canRestore?.(materialId) ?? true
-  const restoration = createStreamSceneRestoration({ changes, pictures, project, canRestore })
+  const restoration = createStreamSceneRestoration({ changes, sources, project, canRestore })
 
   /** What was chosen for Preview last, until it is there or can't come. */
   let coming: StreamStage | undefined
@@ -73,7 +73,7 @@ export function createStreamSceneCoordinator(options: StreamSceneCoordinatorOpti
     const assign = () =>
       command(async (own) => {
         assertLast()
-        const { presentation } = await pictures.prepare(own, next, { stage: 'stream-preview' })
+        const { presentation } = await sources.prepare(own, next, { stage: 'stream-preview' })
         return own.commit({
           stages: { 'stream-preview': next },
           shown: { 'stream-preview': presentation },
@@ -106,10 +106,10 @@ export function createStreamSceneCoordinator(options: StreamSceneCoordinatorOpti
     // What is away is waited for on Preview, not by the take.
     const isAway = empty.has('stream-program')
     const [live, preview] = await Promise.all([
-      pictures.prepare(own, incoming, { stage: 'stream-program', from: 'stream-preview' }),
+      sources.prepare(own, incoming, { stage: 'stream-program', from: 'stream-preview' }),
       isAway
         ? { presentation: null }
-        : pictures.prepare(own, outgoing, { stage: 'stream-preview', from: 'stream-program', tolerant: true }),
+        : sources.prepare(own, outgoing, { stage: 'stream-preview', from: 'stream-program', tolerant: true }),
     ])
     return own.commit({
       stages: { 'stream-preview': outgoing, 'stream-program': incoming },
@@ -127,7 +127,7 @@ export function createStreamSceneCoordinator(options: StreamSceneCoordinatorOpti
       assertLast()
       return own.commit({
         stages: { 'stream-program': MIRROR },
-        shown: { 'stream-program': pictures.mainProgram().presentation },
+        shown: { 'stream-program': sources.mainProgram().presentation },
       })
     })
     // A take that still waits for its card must not undo this later.
@@ -163,7 +163,7 @@ export function createStreamSceneCoordinator(options: StreamSceneCoordinatorOpti
       const stage = STREAM_SURFACES.find((name) => name === surface)
       if (!stage) throw new Error('STREAM_SCENE_SURFACE_INVALID')
       if (materialOn(scene(), stage) !== materialId) return snapshot()
-      const { presentation } = await pictures.prepare(own, scene().stages[stage], { stage })
+      const { presentation } = await sources.prepare(own, scene().stages[stage], { stage })
       return own.commit({
         shown: { [stage]: presentation },
         event: { type: 'stream.scene.surface.refreshed.v1' },
@@ -174,15 +174,15 @@ export function createStreamSceneCoordinator(options: StreamSceneCoordinatorOpti
   }
 
   function updateProgramMirror(program: ProgramPicture): StreamSceneState {
-    if (disposing || !pictures.followMainProgram(program)) return snapshot()
+    if (disposing || !sources.followMainProgram(program)) return snapshot()
     if (STREAM_SURFACES.some((surface) => scene().stages[surface].mode === 'mirror'))
-      changes.publish({ type: 'stream.scene.mirror.updated.v1', scene: snapshot(), programMirror: pictures.mainProgram() })
+      changes.publish({ type: 'stream.scene.mirror.updated.v1', scene: snapshot(), programMirror: sources.mainProgram() })
     return snapshot()
   }
 
   function outputSnapshot(): StreamSceneOutput {
     const { revision, stages, shown } = scene()
-    const mainProgram = pictures.mainProgram()
+    const mainProgram = sources.mainProgram()
     const shownOn = (surface: StreamSurface) => (stages[surface].mode === 'mirror' ? mainProgram.presentation : shown[surface])
     return deepCopy({
       revision,
@@ -209,7 +209,7 @@ export function createStreamSceneCoordinator(options: StreamSceneCoordinatorOpti
   }
 
   function dispose(): Promise<void> {
-    pictures.dispose()
+    sources.dispose()
     return changes.dispose()
   }
 

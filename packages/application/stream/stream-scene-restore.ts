@@ -6,11 +6,11 @@ import type { SceneSourceResolver } from '#ports/scene/scene-sources.ts'
 import type { SceneProject } from '../scene/scene-project.ts'
 import { whileLate } from '../scene/while-late.ts'
 import type { StreamSceneChange, StreamSceneChanges } from './stream-scene-changes.ts'
-import { isUnavailable, type StreamStagePictures } from './stream-stage-pictures.ts'
+import { isUnavailable, type StreamStageSources } from './stream-stage-sources.ts'
 
 export interface StreamSceneRestorationOptions {
   readonly changes: StreamSceneChanges
-  readonly pictures: StreamStagePictures
+  readonly sources: StreamStageSources
   readonly project: SceneProject
   readonly canRestore: NonNullable<SceneSourceResolver['canRestore']>
 }
@@ -22,7 +22,7 @@ export interface RestoreStreamSceneOptions {
 }
 
 /** Shows stored scenes of the stream. What can't be shown now leaves its stage empty, and the project remembers it. */
-export function createStreamSceneRestoration({ changes, pictures, project, canRestore }: StreamSceneRestorationOptions) {
+export function createStreamSceneRestoration({ changes, sources, project, canRestore }: StreamSceneRestorationOptions) {
   /** The project whose stages were restored last, whatever came of it. */
   let restoredSession: unknown
 
@@ -35,7 +35,7 @@ export function createStreamSceneRestoration({ changes, pictures, project, canRe
         const { materialId } = next[stage]
         // What can't come back by itself isn't even tried.
         if (materialId !== null && !canRestore(materialId)) return [stage, null] as const
-        const made = await pictures.prepare(own, next[stage], { stage, tolerant: true })
+        const made = await sources.prepare(own, next[stage], { stage, tolerant: true })
         if (isUnavailable(made))
           unavailableSources.push({ surface: stage, materialId: made.unavailableMaterialId, error: made.sourceError })
         return [stage, made.presentation] as const
@@ -76,7 +76,7 @@ export function createStreamSceneRestoration({ changes, pictures, project, canRe
         const waiting = [...empty].filter((surface) => awaited.includes(stages[surface].materialId))
         if (waiting.length === 0) return changes.snapshot()
         const prepared = await Promise.all(
-          waiting.map(async (stage) => [stage, (await pictures.prepare(own, stages[stage], { stage })).presentation] as const),
+          waiting.map(async (stage) => [stage, (await sources.prepare(own, stages[stage], { stage })).presentation] as const),
         )
         await own.commit({ shown: Object.fromEntries(prepared), store: false })
         return changes.snapshot()

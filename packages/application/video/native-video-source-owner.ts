@@ -7,8 +7,8 @@ import { isFileSilence } from '#contracts/material/file-silence.ts'
 import { isLiveMaterialSurface, isMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { ClipStatus } from '#contracts/video/decoder-protocol.ts'
 import type { VideoSourceRequest } from '#ports/video/decoder-process.ts'
-import { isAvailable, type Size } from './decoder-films.ts'
-import { createDecoderLeases, type DecoderLeasesOptions } from './decoder-leases.ts'
+import { isAvailable, type Size } from './film-loader.ts'
+import { createDecoderMemory, type DecoderMemoryOptions } from './decoder-memory.ts'
 import type { NativeVideoWorkerPool } from './decoder-pool.ts'
 import { createFilmRoles } from './film-roles.ts'
 import { createRunningDecoders, type RunningDecoder, type RunningDecodersOptions } from './running-decoders.ts'
@@ -23,7 +23,7 @@ export interface VideoControl {
   readonly settings?: Readonly<Record<string, unknown>>
 }
 
-export interface NativeVideoSourceOwnerOptions extends RunningDecodersOptions, DecoderLeasesOptions {
+export interface NativeVideoSourceOwnerOptions extends RunningDecodersOptions, DecoderMemoryOptions {
   readonly workerPool: NativeVideoWorkerPool
   readonly renderBoundsForSurface?: (surface: MaterialSurface) => Size
 }
@@ -53,7 +53,7 @@ export function createNativeVideoSourceOwner({
 }: NativeVideoSourceOwnerOptions) {
   const { audio, assertReadable = async () => {} } = options
   const decoders = createRunningDecoders(options)
-  const leases = createDecoderLeases(decoders, options)
+  const memory = createDecoderMemory(decoders, options)
   const { find, on, inTurn, sounding, report, assertOpen, isClosed } = decoders
   const roles = createFilmRoles()
   const activate = createVideoSceneSwitch(decoders, roles)
@@ -80,7 +80,7 @@ export function createNativeVideoSourceOwner({
         state?.ready && state.paused && !state.seekPending && Math.abs(state['time-pos'] - request.position) <= SAME_POSITION
       if (isLiveMaterialSurface(decoder.request.surface) || roles.of(decoder).activation?.playing || !stands) return undefined
     }
-    if (!deepEqual(decoder.size, size)) await inTurn(() => leases.resize(decoder, size))
+    if (!deepEqual(decoder.size, size)) await inTurn(() => memory.resize(decoder, size))
     return decoder
   }
 
@@ -92,10 +92,10 @@ export function createNativeVideoSourceOwner({
       throw codedError('NATIVE_VIDEO_SOURCE_INVALID', 'Не определён материал или экран видео.')
     const size = fitInto(request, request.renderBounds ?? renderBoundsForSurface(surface))
     // A film goes on while its window in a composition on air is made larger or smaller.
-    const layer = request.compositionKey === undefined ? undefined : leases.findShown(request)
-    if (layer && !deepEqual(layer.size, size)) await inTurn(() => leases.resize(layer, size))
+    const layer = request.compositionKey === undefined ? undefined : memory.findShown(request)
+    if (layer && !deepEqual(layer.size, size)) await inTurn(() => memory.resize(layer, size))
     const handed = await handOver(request, size)
-    const { decoder, isReused, resourceLease } = await leases.obtain(request, size, handed)
+    const { decoder, isReused, resourceLease } = await memory.obtain(request, size, handed)
     if (request.keepWarm || (prewarm && epoch === warmEpoch)) decoder.warm = true
     decoder.lastUsed = performance.now()
     try {
@@ -172,7 +172,7 @@ export function createNativeVideoSourceOwner({
     const restore = async () => {
       for (const { decoder, size } of undo.splice(0).reverse())
         if (isAvailable(decoder))
-          await leases
+          await memory
             .resize(decoder, size)
             .catch((error: unknown) => report(error, { sourceId: decoder.id, operation: 'resolution-rollback' }))
     }
@@ -182,7 +182,7 @@ export function createNativeVideoSourceOwner({
           const decoder = find(id)
           if (!isAvailable(decoder) || !isMain(decoder.request.surface))
             throw codedError(MISSING, 'Источник Основного выхода больше недоступен.')
-          const before = await leases.resize(decoder, fitInto(decoder.request, bounds))
+          const before = await memory.resize(decoder, fitInto(decoder.request, bounds))
           if (before) undo.push({ decoder, size: before })
         }
       } catch (error) {
@@ -195,7 +195,7 @@ export function createNativeVideoSourceOwner({
 
   async function dispose(): Promise<void> {
     await decoders.close()
-    await leases.whenStarted()
+    await memory.whenStarted()
     await decoders.dispose()
   }
 
@@ -205,18 +205,18 @@ export function createNativeVideoSourceOwner({
     async prewarm(request: VideoSourceRequest): Promise<{ readonly sourceId: string }> {
       const { sourceId, resourceLease } = await prepare(request, { prewarm: true })
       await resourceLease.release()
-      await leases.trimWarm()
+      await memory.trimWarm()
       return { sourceId }
     },
     async clearWarm(materialId?: string): Promise<void> {
       warmEpoch++
-      await leases.clearWarm(materialId)
+      await memory.clearWarm(materialId)
     },
     /** Keeps a video alive, but does not have it play on. */
     retainForPreview(sourceId: string): ResourceLease {
       const decoder = find(sourceId)
       if (isClosed() || !isAvailable(decoder)) throw codedError(MISSING, 'Источник исходящего видеокадра уже закрыт.')
-      return leases.lease(decoder)
+      return memory.lease(decoder)
     },
     /** Keeps a video alive for the picture that still shows it. */
     retainForComposition(sourceId: string): ResourceLease {
@@ -224,7 +224,7 @@ export function createNativeVideoSourceOwner({
       if (isClosed() || !isAvailable(decoder)) throw codedError(MISSING, 'Источник исходящего видеокадра уже закрыт.')
       const role = roles.of(decoder)
       role.visualReferences++
-      const lease = leases.lease(decoder)
+      const lease = memory.lease(decoder)
       let held = true
       return Object.freeze({
         release() {
@@ -248,7 +248,7 @@ export function createNativeVideoSourceOwner({
     },
     has: (sourceId: string): boolean => isAvailable(find(sourceId)),
     relocate: decoders.relocate,
-    diagnostics: leases.diagnostics,
+    diagnostics: memory.diagnostics,
     dispose: () => (disposing ??= dispose()),
   })
 }

@@ -6,14 +6,7 @@ import type { ClipStatus } from '#contracts/video/decoder-protocol.ts'
 import type { VideoSourceRequest } from '#ports/video/decoder-process.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
 import { settleOwners } from '../core/settle-owners.ts'
-import {
-  createDecoderFilms,
-  filmDecoder,
-  isAvailable,
-  type DecoderFilmsOptions,
-  type FilmDecoder,
-  type Size,
-} from './decoder-films.ts'
+import { createFilmLoader, filmDecoder, isAvailable, type FilmLoaderOptions, type FilmDecoder, type Size } from './film-loader.ts'
 import type { NativeVideoWorkerPool } from './decoder-pool.ts'
 import { loopProperties } from './video-loops.ts'
 
@@ -31,7 +24,7 @@ export interface VideoFailureContext {
   readonly operation?: string
 }
 
-export interface RunningDecodersOptions extends DecoderFilmsOptions {
+export interface RunningDecodersOptions extends FilmLoaderOptions {
   readonly workerPool: Pick<NativeVideoWorkerPool, 'acquire' | 'release' | 'dispose'>
   readonly onClock?: (clock: VideoClock) => void
   readonly onError?: (error: unknown, context: VideoFailureContext) => void
@@ -74,7 +67,7 @@ export function keyOf(size: Size, request: VideoSourceRequest): string {
 /** The decoders of everything that plays, each from its start to its end. */
 export function createRunningDecoders({ onClock = () => {}, onError = () => {}, ...options }: RunningDecodersOptions) {
   const { frames, workerPool } = options
-  const films = createDecoderFilms(options)
+  const films = createFilmLoader(options)
   const { on, ask, sounding } = films
   const decoders = new Map<string, RunningDecoder>()
   const turns = createSerialQueue()

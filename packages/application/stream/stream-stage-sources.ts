@@ -17,7 +17,7 @@ export interface StreamPictureSources {
   readonly sourceTimeoutMs?: number
 }
 
-export interface StreamStagePicturesOptions extends StreamPictureSources {
+export interface StreamStageSourcesOptions extends StreamPictureSources {
   readonly resources: PreparedSceneResources<StreamSurface>
 }
 
@@ -37,13 +37,13 @@ interface StagePictureRequest {
 export const isUnavailable = (prepared: object): prepared is UnavailableSceneSource => 'sourceError' in prepared
 
 /** Makes ready what a stage of the stream is to show: the main program, the program of a physical output, or a material. */
-export function createStreamStagePictures({
+export function createStreamStageSources({
   sourceResolver,
   surfaceManager,
   resolveMix,
   sourceTimeoutMs = 20_000,
   resources,
-}: StreamStagePicturesOptions) {
+}: StreamStageSourcesOptions) {
   let mainProgram: ProgramPicture = { revision: 0, presentation: null }
   const materials = createStagePreparation<StreamSurface>({
     sourceResolver,
@@ -79,4 +79,4 @@ export function createStreamStagePictures({
   })
 }
 
-export type StreamStagePictures = ReturnType<typeof createStreamStagePictures>
+export type StreamStageSources = ReturnType<typeof createStreamStageSources>

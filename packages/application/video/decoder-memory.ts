@@ -2,11 +2,11 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import type { ResourceLease } from '#contracts/core/envelopes.ts'
 import type { VideoSourceRequest } from '#ports/video/decoder-process.ts'
-import { isAvailable, type Size } from './decoder-films.ts'
+import { isAvailable, type Size } from './film-loader.ts'
 import type { NativeVideoWorkerPool } from './decoder-pool.ts'
 import { keyOf, type RunningDecoder, type RunningDecoders } from './running-decoders.ts'
 
-export interface DecoderLeasesOptions {
+export interface DecoderMemoryOptions {
   readonly workerPool: Pick<NativeVideoWorkerPool, 'diagnostics'>
   readonly maxBytes?: number
   readonly maxSources?: number
@@ -21,12 +21,12 @@ const bytesOf = ({ width, height }: Size) => width * height * 4 * SLOTS
 const sumOf = (decoders: readonly RunningDecoder[]) => decoders.reduce((sum, { size }) => sum + bytesOf(size), 0)
 
 /**
- * Lends decoders to all who show a film; those who want the same share one. Some stay ready for a while afterwards; all of
- * them together keep to their memory.
+ * Which decoders are kept in memory. They are lent to all who show a film; those who want the same share one. Some stay ready for a
+ * while afterwards; all of them together keep to their limit.
  */
-export function createDecoderLeases(
+export function createDecoderMemory(
   decoders: RunningDecoders,
-  { workerPool, maxBytes = GIGABYTE, maxSources = 8 }: DecoderLeasesOptions,
+  { workerPool, maxBytes = GIGABYTE, maxSources = 8 }: DecoderMemoryOptions,
 ) {
   const starts = new Map<string, Promise<RunningDecoder>>()
   let created = 0

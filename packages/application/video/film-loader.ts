@@ -31,7 +31,7 @@ export interface FilmDecoder extends SoundingDecoder {
   stopping: Promise<void> | undefined
 }
 
-export interface DecoderFilmsOptions {
+export interface FilmLoaderOptions {
   readonly frames: DecoderFrames
   readonly workerPool: Pick<NativeVideoWorkerPool, 'release'>
   /** Without it films are mute. */
@@ -73,13 +73,13 @@ export function filmDecoder(worker: DecoderProcess, hasBegun: boolean, request: 
 }
 
 /** Opens films in decoder processes, picture and sound, asks of them what they are to do, and closes them again. */
-export function createDecoderFilms({
+export function createFilmLoader({
   frames,
   workerPool,
   audio,
   assertReadable = async () => {},
   deadlineMs = 15_000,
-}: DecoderFilmsOptions) {
+}: FilmLoaderOptions) {
   async function ask(decoder: FilmDecoder, request: DecoderRequest): Promise<void> {
     decoder.state = await decoder.calls.ask(request, deadlineMs)
   }
