@@ -1,10 +1,9 @@
 import { execFile } from 'node:child_process'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { writeTestDeck } from '#adapters/presentation/test-deck.ts'
-import { findChromium } from '#platform/browser/chromium.ts'
 import { openWebSite } from './browser-desk.ts'
 import { addAllOf } from './choose-file.ts'
 import { openColourWindow } from './colour-window.ts'
@@ -12,6 +11,7 @@ import { BLUE, coloursOf, RED } from './colours.ts'
 import { dropFiles } from './drop-files.ts'
 import { playClicker } from './played-clicker.ts'
 import { startScreen, type Screen } from './screen.ts'
+import { printSlides } from './slide-pdf.ts'
 import { startStudio, temporaryFolder, type Studio } from './studio.ts'
 
 const run = promisify(execFile)
@@ -34,12 +34,7 @@ beforeAll(async () => {
       ...['-loglevel', 'error', '-f', 'lavfi', '-i', `color=${colour}:s=160x90,format=rgb24`],
       ...['-frames:v', '1', join(pictures, 'trip', `${index}.png`)],
     ])
-  const page = (colour: string) => `<div style="background:${colour};height:540px;page-break-after:always">Текст</div>`
-  const html = join(folder, 'slides.html')
-  const style = '<style>@page{size:960px 540px;margin:0}body{margin:0}</style>'
-  await writeFile(html, style + ['rgb(255,0,0)', 'rgb(0,0,255)', 'rgb(0,255,0)'].map(page).join(''))
-  const print = ['--headless', '--no-sandbox', '--no-pdf-header-footer', `--print-to-pdf=${join(pictures, 'slides.pdf')}`, html]
-  await run(findChromium(), print)
+  await printSlides(join(pictures, 'slides.pdf'), ['f00', '00f', '0f0'])
   studio = await startStudio({ folder, display: screen.display, environment: clicker.environment })
   await addAllOf(studio, pictures)
 })
