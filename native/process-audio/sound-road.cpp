@@ -70,6 +70,8 @@ void SoundRoad::open(const std::string& device, uint32_t twin) {
   SoundServer::Hold hold;
   if (!server.ready()) throw CodedError("SOUND_SERVER_MISSING", "Звуковой сервер не отвечает.");
   const std::string name = device.empty() ? "" : server.findOutput(device, twin).name;
+  for (const auto& [number, output] : server.outputs())
+    if (output.name == name) device_ = number;
   stream_ = pa_stream_new(server.context(), sound_->hasPicture() ? "Звук видео" : "Звук музыки", &kFormat, nullptr);
   if (!stream_) throw CodedError("SOUND_SERVER_MISSING", "Звуковой сервер не отвечает.");
   const auto learn = [](pa_stream* stream, void* road) {
@@ -98,7 +100,9 @@ void SoundRoad::open(const std::string& device, uint32_t twin) {
 
 bool SoundRoad::plays() const {
   SoundServer::Hold hold;
-  return stream_ && PA_STREAM_IS_GOOD(pa_stream_get_state(stream_));
+  // PipeWire keeps the stream without its device, and never connects it again.
+  const bool hasDevice = device_ == PA_INVALID_INDEX || SoundServer::shared().outputs().contains(device_);
+  return hasDevice && stream_ && PA_STREAM_IS_GOOD(pa_stream_get_state(stream_));
 }
 
 void SoundRoad::setGain(float gain, double milliseconds, double after) {

@@ -74,6 +74,8 @@ class SoundRoad {
 
   const std::shared_ptr<SoundSource> sound_;
   pa_stream* stream_ = nullptr;
+  /** The device that it was sent to by name, as the server counts them: one that comes back is another. */
+  uint32_t device_ = PA_INVALID_INDEX;
   pa_time_event* beat_ = nullptr;
   int64_t nextLook_ = 0;
   StreamClock clock_;
