@@ -13,7 +13,8 @@ export function createImportsUnderWay(getSession: () => unknown) {
       const type = String(ownField(command, 'type'))
       if (!type.endsWith('.import.v1')) return run()
       const key = JSON.stringify([getSession(), type, ownField(command, 'payload')])
-      const answer = left.get(key) ?? run()
+      // Its last request may arrive after the page has ended. A page itself never asks for two alike at once.
+      const answer = left.get(key) ?? running.get(key) ?? run()
       left.delete(key)
       running.set(key, answer)
       const end = () => void running.delete(key)
