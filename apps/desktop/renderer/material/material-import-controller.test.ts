@@ -72,6 +72,10 @@ test('what was chosen for one project never lands in the next', async () => {
     ['2', 'MATERIAL_IMPORT_PROJECT_REPLACED'],
   ])
   expect(onTheirWay).toEqual(['1', null])
+
+  // Also when its page has ended since.
+  await controller.importLocations(['4'], { catalogScope: 'studio' }, 'a')
+  expect(told().slice(2)).toEqual([['4', 'MATERIAL_IMPORT_PROJECT_REPLACED']])
 })
 
 test('a file that waits until the project is open is named meanwhile', async () => {

@@ -125,9 +125,10 @@ export function createMaterialImportController({
     locations: readonly string[],
     run: (batch: Batch) => Promise<readonly unknown[]>,
     place: Batch['place'] = { catalogScope: currentScope(), pageId: receivingPage() },
+    session = getSession(),
   ): Promise<readonly unknown[]> {
     if (disposed) return []
-    const batch = { session: getSession(), place, waiting: underWay.begin(place, locations) }
+    const batch = { session, place, waiting: underWay.begin(place, locations) }
     try {
       return await run(batch)
     } catch (error) {
@@ -140,8 +141,9 @@ export function createMaterialImportController({
   const importSelections = (selections: readonly MaterialSelection[]) =>
     inBatch(locationsOf(selections), (batch) => queue.run(() => importAll(selections, batch)))
 
-  const importLocations = (paths: readonly string[], place?: Batch['place']) =>
-    inBatch(paths, (batch) => queue.run(async () => importAll(await dialogs.resolvePaths(paths), batch)), place)
+  /** `session` is given where they were dropped before this page came: none of them lands in another project. */
+  const importLocations = (paths: readonly string[], place?: Batch['place'], session?: string | null) =>
+    inBatch(paths, (batch) => queue.run(async () => importAll(await dialogs.resolvePaths(paths), batch)), place, session)
 
   const openDialog = () =>
     inBatch([], async (batch) => {

@@ -20,6 +20,9 @@ declare module '../page-root.ts' {
   }
 }
 
+/** With the project that was open in their page: another may have taken its place before they were kept. */
+type KeptFiles = WaitingFiles & { readonly projectId?: string | null }
+
 const isPresent = (id: string | null | undefined): id is string => typeof id === 'string'
 
 /** The materials that a composition shows. */
@@ -122,17 +125,20 @@ function buildImport(root: PageRoot): void {
   root.atShutdown('interface', 20, () => controller.dispose())
 
   const underWay = root.need('materialsUnderWay')
+  const openProject = () => root.need('projectReadModel').snapshot().projectId
   underWay.subscribe(() => {
-    const value = underWay.waiting().filter(({ locations }) => locations.length > 0)
+    const waiting = underWay.waiting().filter(({ locations }) => locations.length > 0)
+    const value = waiting.map((files): KeptFiles => ({ ...files, projectId: openProject() }))
     root.bridge.lifecycle.keepUnfinished({ part: 'materials', value: value.length > 0 ? value : null })
   })
   root.contribute('unfinishedWork', 2, {
     part: 'materials',
     resume(lists) {
-      for (const { locations, isFirstBegun, ...place } of lists as readonly WaitingFiles[]) {
+      for (const { locations, isFirstBegun, projectId = openProject(), ...place } of lists as readonly KeptFiles[]) {
         // It may have arrived without anybody left to hear of it.
         const isSafe = isFirstBegun && root.need('projectReadModel').hasFile(locations[0] ?? '')
-        void controller.importLocations(isSafe ? locations.slice(1) : locations, place)
+        const session = projectId === openProject() ? undefined : projectId
+        void controller.importLocations(isSafe ? locations.slice(1) : locations, place, session)
       }
     },
   })
