@@ -14,12 +14,8 @@ import {
   type StreamSceneChangesOptions,
 } from './stream-scene-changes.ts'
 import { createStreamSceneRestoration } from './stream-scene-restore.ts'
-import {
-  createStreamStageSources,
-  isUnavailable,
-  type ProgramPicture,
-  type StreamPictureSources,
-} from './stream-stage-sources.ts'
+import { createStreamStageSources, type ProgramPicture, type StreamPictureSources } from './stream-stage-sources.ts'
+import { createStreamTake } from './stream-take.ts'
 
 export interface StreamSceneCoordinatorOptions extends StreamSceneChangesOptions, StreamPictureSources {}
 
@@ -57,13 +53,14 @@ export function createStreamSceneCoordinator(options: StreamSceneCoordinatorOpti
   const { scene, snapshot, command, insist, resources } = changes
   const sources = createStreamStageSources({ ...options, resources })
   const canRestore = (materialId: string) => sourceResolver.canRestore?.(materialId) ?? true
+  const justNow = createChosenJustNow()
+  const take = createStreamTake({ changes, sources, project, chosenJustNow: justNow.arrival })
   const restoration = createStreamSceneRestoration({ changes, sources, project, canRestore })
 
   /** What was chosen for Preview last, until it is there or can't come. */
   let coming: StreamStage | undefined
   const choices = createLastWord()
   const returns = createLastWord()
-  const justNow = createChosenJustNow()
   let disposing: Promise<void> | undefined
 
   async function assignPreview({ mode = 'custom', materialId, mixId }: StreamStageWish): Promise<StreamStagesEvent> {
@@ -92,33 +89,6 @@ export function createStreamSceneCoordinator(options: StreamSceneCoordinatorOpti
     } finally {
       if (coming === next) coming = undefined
     }
-  }
-
-  async function take(): Promise<StreamStagesEvent> {
-    const session = project.sessionToken()
-    await justNow.arrival()
-    return command(swap, undefined, session)
-  }
-
-  async function swap(own: StreamSceneChange): Promise<StreamStagesEvent> {
-    const { stages, empty } = scene()
-    const { 'stream-preview': incoming, 'stream-program': outgoing } = stages
-    // What is away is waited for on Preview, not by the take.
-    const isAway = empty.has('stream-program')
-    const [live, preview] = await Promise.all([
-      sources.prepare(own, incoming, { stage: 'stream-program', from: 'stream-preview' }),
-      isAway
-        ? { presentation: null }
-        : sources.prepare(own, outgoing, { stage: 'stream-preview', from: 'stream-program', tolerant: true }),
-    ])
-    return own.commit({
-      stages: { 'stream-preview': outgoing, 'stream-program': incoming },
-      shown: { 'stream-preview': preview.presentation, 'stream-program': live.presentation },
-      ...((isAway || isUnavailable(preview)) && { empty: ['stream-preview'] }),
-      ...(isUnavailable(preview) && {
-        event: { unavailablePreviewMaterialId: preview.unavailableMaterialId, outgoingSourceError: preview.sourceError },
-      }),
-    })
   }
 
   async function returnToMirror(): Promise<StreamStagesEvent> {

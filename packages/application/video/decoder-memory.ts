@@ -2,8 +2,8 @@ import { codedError } from '#contracts/core/coded-error.ts'
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import type { ResourceLease } from '#contracts/core/envelopes.ts'
 import type { VideoSourceRequest } from '#ports/video/decoder-process.ts'
-import { isAvailable, type Size } from './film-loader.ts'
 import type { NativeVideoWorkerPool } from './decoder-pool.ts'
+import { isAvailable, type Size } from './film-loader.ts'
 import { keyOf, type RunningDecoder, type RunningDecoders } from './running-decoders.ts'
 
 export interface DecoderMemoryOptions {

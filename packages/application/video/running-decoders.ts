@@ -6,8 +6,8 @@ import type { ClipStatus } from '#contracts/video/decoder-protocol.ts'
 import type { VideoSourceRequest } from '#ports/video/decoder-process.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
 import { settleOwners } from '../core/settle-owners.ts'
-import { createFilmLoader, filmDecoder, isAvailable, type FilmLoaderOptions, type FilmDecoder, type Size } from './film-loader.ts'
 import type { NativeVideoWorkerPool } from './decoder-pool.ts'
+import { createFilmLoader, filmDecoder, isAvailable, type FilmLoaderOptions, type FilmDecoder, type Size } from './film-loader.ts'
 import { loopProperties } from './video-loops.ts'
 
 export interface VideoClock {
