@@ -128,7 +128,7 @@ export function createMaterialImportController({
     session = getSession(),
   ): Promise<readonly unknown[]> {
     if (disposed) return []
-    const batch = { session, place, waiting: underWay.begin(place, locations) }
+    const batch = { session, place, waiting: underWay.begin(place, locations, session) }
     try {
       return await run(batch)
     } catch (error) {

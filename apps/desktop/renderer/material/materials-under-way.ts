@@ -45,9 +45,8 @@ export function createMaterialsUnderWay(
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
-    begin(place: Pick<WaitingFiles, 'catalogScope' | 'pageId'>, locations: readonly string[]) {
+    begin(place: Pick<WaitingFiles, 'catalogScope' | 'pageId'>, locations: readonly string[], session = getSession()) {
       const key = Symbol('list')
-      const session = getSession()
       if (!isBusy()) failures = []
       const left = (rest: readonly string[], isFirstBegun = false) => {
         lists.set(key, { session, files: { ...place, locations: rest, isFirstBegun } })

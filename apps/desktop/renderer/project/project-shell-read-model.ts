@@ -144,6 +144,8 @@ export function createProjectShellReadModel({ service, recentProjects }: Project
     snapshot,
     /** Names the open project, and each opening of it. */
     session: () => `${state.projectId}:${state.generation}`,
+    /** The number of this opening in this run of the studio: the same for a page that comes back. */
+    opening: () => lastActivation ?? 0,
     subscribe(listener: (snapshot: ProjectShellSnapshot) => void) {
       listeners.add(listener)
       listener(snapshot())

@@ -20,8 +20,8 @@ declare module '../page-root.ts' {
   }
 }
 
-/** With the project that was open in their page: another may have taken its place before they were kept. */
-type KeptFiles = WaitingFiles & { readonly projectId?: string | null }
+/** With the opening of the project that they were meant for: another may have taken its place before they were kept. */
+type KeptFiles = WaitingFiles & { readonly opening?: number }
 
 const isPresent = (id: string | null | undefined): id is string => typeof id === 'string'
 
@@ -125,19 +125,20 @@ function buildImport(root: PageRoot): void {
   root.atShutdown('interface', 20, () => controller.dispose())
 
   const underWay = root.need('materialsUnderWay')
-  const openProject = () => root.need('projectReadModel').snapshot().projectId
+  const { opening: openNow, hasFile } = root.need('projectReadModel')
   underWay.subscribe(() => {
     const waiting = underWay.waiting().filter(({ locations }) => locations.length > 0)
-    const value = waiting.map((files): KeptFiles => ({ ...files, projectId: openProject() }))
+    const value = waiting.map((files): KeptFiles => ({ ...files, opening: openNow() }))
     root.bridge.lifecycle.keepUnfinished({ part: 'materials', value: value.length > 0 ? value : null })
   })
   root.contribute('unfinishedWork', 2, {
     part: 'materials',
     resume(lists) {
-      for (const { locations, isFirstBegun, projectId = openProject(), ...place } of lists as readonly KeptFiles[]) {
+      for (const { locations, isFirstBegun, opening = openNow(), ...place } of lists as readonly KeptFiles[]) {
         // It may have arrived without anybody left to hear of it.
-        const isSafe = isFirstBegun && root.need('projectReadModel').hasFile(locations[0] ?? '')
-        const session = projectId === openProject() ? undefined : projectId
+        const isSafe = isFirstBegun && hasFile(locations[0] ?? '')
+        // Each run counts from 1: what the last one had to leave is never too old.
+        const session = opening < openNow() ? null : undefined
         void controller.importLocations(isSafe ? locations.slice(1) : locations, place, session)
       }
     },
