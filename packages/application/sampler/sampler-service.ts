@@ -32,7 +32,7 @@ import { createPadSounds } from './pad-sounds.ts'
 import { createSamplerAudition } from './sampler-audition.ts'
 import { createSamplerBus } from './sampler-bus.ts'
 import type { SamplerEvent, SamplerNews } from './sampler-event.ts'
-import { createSamplerOrder } from './sampler-order.ts'
+import { createPadPressOrder } from './pad-press-order.ts'
 
 export interface SamplerServiceOptions<Sound extends DecodedSound> {
   readonly decoder: PadDecoderPort<Sound>
@@ -60,7 +60,7 @@ export function createSamplerService<Sound extends DecodedSound>(options: Sample
   const audioGraph = assertPlayerAudioGraphPort(options.audioGraph)
   const pathResolver = assertMediaPathResolverPort(options.pathResolver)
   const executor = createCommandExecutor()
-  const order = createSamplerOrder()
+  const order = createPadPressOrder()
   const events = createPublisher<SamplerEvent>()
   let set = loadSamplerSet(initialState, slotCount)
   let disposed = false

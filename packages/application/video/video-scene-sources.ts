@@ -8,11 +8,11 @@ import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-sou
 import type { FootageDescriptor } from '#contracts/video/footage-descriptor.ts'
 import type { VideoPlaybackState } from '#contracts/video/video-event.ts'
 import type { VideoSettings } from '#contracts/video/video-settings.ts'
-import { hasRunToEnd } from '#domain/media/run-to-end.ts'
 import type { VideoSourceRequest } from '#ports/video/decoder-process.ts'
 import type { FootageFile, VideoFiles } from '#ports/video/video-files.ts'
 import type { MaterialOperationScope } from '../core/material-operation-scope.ts'
-import { frameSeconds, playableSettings, rangeOf, sourceRange, type ReadyVideo } from './video-resource.ts'
+import { filmStart } from './film-start.ts'
+import { frameSeconds, playableSettings, sourceRange, type ReadyVideo } from './video-resource.ts'
 import type { ShownVideo, VideoDecoders, VideoSurfaces } from './video-surfaces.ts'
 
 export interface VideoSceneSourcesOptions {
@@ -39,12 +39,6 @@ function descriptorOf(file: FootageFile): FootageDescriptor {
 const SAME_POSITION = 0.0001
 const SILENCE_DB = -90
 
-/** Where the new surface goes on, and how. */
-interface Start {
-  readonly state: VideoPlaybackState
-  readonly restarts: boolean
-}
-
 /** Makes films ready to be shown: which range, from where, on which decoder. */
 export function createVideoSceneSources({
   files,
@@ -59,38 +53,6 @@ export function createVideoSceneSources({
   function standingOn(surface: MaterialSurface, materialId: string): VideoPlaybackState | undefined {
     const state = surfaces.states[surface].get(materialId)
     return state?.trimPreview && !surfaces.shown(surface, materialId) ? undefined : state
-  }
-
-  function startOf(
-    video: ReadyVideo,
-    base: number,
-    surface: MaterialSurface,
-    sourceSurface: MaterialSurface,
-    { compositionLayer, queueVideoLoop, programVideoClock }: SceneSourceRequest,
-    materialId: string,
-  ): Start {
-    const isTake = isLiveMaterialSurface(surface) && isPreviewMaterialSurface(sourceSurface)
-    if (compositionLayer)
-      return {
-        state: { position: base, playing: isLiveMaterialSurface(surface) || compositionLayer.playing },
-        restarts: isTake,
-      }
-    const known = (programVideoClock as VideoPlaybackState | undefined) ?? standingOn(sourceSurface, materialId)
-    const from: VideoPlaybackState = known ?? { position: base, playing: false }
-    const range = rangeOf(video)
-    // Of a film that stands at its end, as when that was just chosen, the last picture would flash up before it repeats.
-    const isOver = hasRunToEnd(from, { ...range, loops: range.loops && (from.playing || !isTake) })
-    if (isTake) {
-      const { settings, resource } = video
-      const playing = Boolean(queueVideoLoop) || settings.autoplay
-      // A film whose range is being chosen stands by the time of its file, which means nothing in its footage.
-      const isElsewhere = from.trimPreview === true && settings.pingPong && resource.footage !== undefined
-      const restarts = settings.restartOnShow || (playing && isOver) || isElsewhere
-      return { state: { position: restarts ? base : from.position, playing, ended: isOver && !restarts }, restarts }
-    }
-    const isContinued = isPreviewMaterialSurface(surface) && surface !== sourceSurface
-    const playing = from.playing && !isContinued
-    return { state: { ...from, playing, ended: isOver && !playing }, restarts: false }
   }
 
   function effectiveSettings(
@@ -129,7 +91,13 @@ export function createVideoSceneSources({
     const footage = video.settings.pingPong && !trimPreview ? resource.footage : undefined
     const base = footage ? 0 : sourceRange(video.settings, probe).start
     const asked = { ...request, queueVideoLoop: queueVideoLoop ?? null }
-    const { state, restarts } = startOf(video, base, surface, sourceSurface, asked, materialId)
+    const { state, restarts } = filmStart(video, {
+      ...asked,
+      base,
+      surface,
+      sourceSurface,
+      before: (asked.programVideoClock as VideoPlaybackState | undefined) ?? standingOn(sourceSurface, materialId),
+    })
     const settings = effectiveSettings(video, { footage: footage !== undefined, trimPreview }, asked)
 
     const end = footage?.duration ?? probe.duration

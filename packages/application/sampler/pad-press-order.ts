@@ -4,7 +4,7 @@ type Work = Promise<unknown>
  * Decides which commands of the sampler wait for which. What concerns one pad happens one after another, other pads don't wait
  * for it; and whoever stops pads overtakes what was to play there.
  */
-export function createSamplerOrder() {
+export function createPadPressOrder() {
   const pads = new Map<string, { readonly bankId: string; readonly work: Work }>()
   const clears = new Map<string, Work>()
   let stopAll: Work | undefined
