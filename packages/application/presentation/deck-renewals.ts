@@ -1,4 +1,5 @@
 import { isLiveMaterialSurface, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
+import type { PresentationEvent } from '#contracts/presentation/presentation-event.ts'
 import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
 import { settlesWithin } from '../core/patiently.ts'
 import type { DeckLibrary } from './deck-library.ts'
@@ -15,13 +16,14 @@ export interface DeckRenewalsOptions {
   readonly stills: Pick<StillDecks, 'goOn'>
   readonly sessions: Pick<DeckSessions, 'end'>
   readonly preparations: Pick<DeckPreparations, 'prepare'>
+  readonly publish: (event: PresentationEvent) => void
 }
 
 /** Reading a large file takes a while: a deck that is there does not wait longer to hear what has become of its own. */
 const LOOK_MS = 3_000
 
 /** Whoever puts a deck on Preview is to see its file as it was saved last. */
-export function createDeckRenewals({ controller, decks, stages, stills, sessions, preparations }: DeckRenewalsOptions) {
+export function createDeckRenewals({ controller, decks, stages, stills, sessions, preparations, publish }: DeckRenewalsOptions) {
   const { loaded, find, need } = decks
   /** Decks whose files are being looked at, and printed where they were saved anew; with the surfaces that have taken them since. */
   const followed = new Map<StillDeck, Set<MaterialSurface>>()
@@ -60,7 +62,9 @@ export function createDeckRenewals({ controller, decks, stages, stills, sessions
     try {
       const look = Promise.resolve(controller.needsNewShow?.(session, need(id).source.lastKnownPath ?? ''))
       if (!(await settlesWithin(look, LOOK_MS)) || !(await look)) return
-      if (loaded.get(id) === deck && !stages.isOnAir([deck])) await preparations.prepare(id)
+      if (loaded.get(id) !== deck) return
+      if (stages.isOnAir([deck])) publish({ type: 'pptx.outdated.v1', material: need(id) })
+      else await preparations.prepare(id)
     } catch (error) {
       console.error('[LYR2 PPTX RENEWAL FAILED]', error)
     }

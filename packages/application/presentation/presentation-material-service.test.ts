@@ -120,8 +120,8 @@ test('a corrected deck that is taken while its new slides are printed brings the
   await vi.waitFor(() => expect(refreshed).toEqual([[materialId, 'program', 'cut']]))
 })
 
-test('a live deck that was saved anew gets a new show when it is chosen, but not on air', async () => {
-  const { decks, service, add, stage } = desk()
+test('a live deck that was saved anew gets a new show when it is chosen, but not on air, which is told', async () => {
+  const { decks, service, add, stage, told } = desk()
   const materialId = await add('/live.pptx')
   await service.openPresentation({ materialId })
   decks.controller.needsNewShow = async () => true
@@ -132,8 +132,10 @@ test('a live deck that was saved anew gets a new show when it is chosen, but not
   const [before] = decks.sessions.keys()
   const renewed = await choose()
   expect(renewed).toEqual([expect.not.stringContaining(before!)])
+  expect(told('pptx.outdated.v1')).toEqual([])
   stage(materialId, 'programMaterialId')
   expect(await choose()).toEqual(renewed)
+  expect(told('pptx.outdated.v1')).toHaveLength(1)
 })
 
 test('quick fingers count, also while the slides are still being drawn', async () => {

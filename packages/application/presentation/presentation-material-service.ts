@@ -88,7 +88,7 @@ export function createPresentationMaterialService({
   const stills = createStillDecks({ decks, onMaterialChanged, publish })
   const imports = createDeckImports({ controller, decks, sessions, publish })
   const preparations = createDeckPreparations({ projectCoordinator, decks, lives, sessions, end, publish })
-  const renewals = createDeckRenewals({ controller, decks, stages, stills, sessions, preparations })
+  const renewals = createDeckRenewals({ controller, decks, stages, stills, sessions, preparations, publish })
 
   const sound = createShowSound({
     async setActive(materialId, settings, surface) {

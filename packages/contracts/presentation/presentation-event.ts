@@ -53,5 +53,16 @@ export interface PptxMaterialEvent extends DomainEvent<
   readonly material: Material
 }
 
+/** Its file was saved anew, and whoever chose it gets the former slides: an audience sees them. */
+export interface PptxOutdatedEvent extends DomainEvent<'pptx.outdated.v1'> {
+  readonly material: Material
+}
+
 export type PresentationEvent =
-  PptxReadyEvent | PptxSlideEvent | PptxSettingsEvent | PptxOpenedEvent | PptxMaterialEvent | MaterialLibraryEvent<'pptx'>
+  | PptxReadyEvent
+  | PptxSlideEvent
+  | PptxSettingsEvent
+  | PptxOpenedEvent
+  | PptxMaterialEvent
+  | PptxOutdatedEvent
+  | MaterialLibraryEvent<'pptx'>
