@@ -42,13 +42,16 @@ Promise.all([fetch('/secret/home'), fetch('/secret/guests')]).then((answers) => 
 })
 </script>`
 
+/** Red, and loads anew at a click. */
+const RENEWED = '<body style="background:red" onclick="location.reload()">'
+
 beforeEach(async () => {
   folder = await temporaryFolder()
   const outputs = ['hall', 'phones']
   ;[screen, sound, site] = await Promise.all([
     startScreen(),
     openSoundServer({ outputs }),
-    openWebSite({ '/asking': ASKING, '/link': LINK, '/score': SCORE }),
+    openWebSite({ '/asking': ASKING, '/link': LINK, '/score': SCORE, '/renewed': RENEWED }),
   ])
   studio = await start()
 })
@@ -168,6 +171,15 @@ test('the audience reads neither where a link leads while the mouse rests on it 
   await sleep(500)
   const top = [85, 90, 95].flatMap((across) => [2, 6, 10, 14].map((down) => [across, down] as const))
   expect(await coloursOf(studio.page, '#programFrame', top)).toEqual(top.map(() => RED))
+})
+
+test('a page that loads anew while its server is away stays as it was', async () => {
+  await showPage(`${site.address}renewed`)
+  const browser = await findBrowser(screen)
+  site.close()
+  await browser.click(600, 300)
+  await sleep(2000)
+  expect(await colourOf('program')).toBe(RED)
 })
 
 test('a page speaks the language of the system, and gets its data with the name and password of its address', async () => {

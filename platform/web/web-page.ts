@@ -32,6 +32,8 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   const { session, browser, targetId, gone } = window
   let title = ''
   let address = ''
+  /** Whether that page itself is there, and not the browser's word that it can't be reached. */
+  let isReached = false
   let closing = false
   let crashedAt = -Infinity
   /** Somebody waits for the crash. */
@@ -57,6 +59,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     // What filled the screen went with its page.
     news.fullScreen(false)
     arrived?.()
+    isReached = frame.unreachableUrl === undefined
     // Instead of a page that can't be reached the browser shows its own: a mistyped address stays there to be mended.
     arrive(frame.unreachableUrl || frame.url + (frame.urlFragment ?? ''))
   })
@@ -132,9 +135,17 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     part.on('Target.attachedToTarget', ({ sessionId }) => void rule(window.sessionOf(sessionId)).catch(() => undefined))
     // The browser would ask for name and password over the page. They can stand in the address. It tells of the question only
     // where every request was let pass.
-    part.on('Fetch.requestPaused', ({ requestId, frameId, resourceType }) => {
-      if (frameId === targetId && resourceType === 'Document') requested?.()
-      part.send('Fetch.continueRequest', { requestId }).catch(() => undefined)
+    part.on('Fetch.requestPaused', ({ requestId, frameId, resourceType, request, responseErrorReason, responseStatusCode }) => {
+      const isPage = frameId === targetId && resourceType === 'Document'
+      if (isPage) requested?.()
+      // A page that loads anew stays as it was while its server can't be reached: the audience has no use for the browser's words.
+      if (responseErrorReason) {
+        part.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => undefined)
+        return
+      }
+      const isAgain = isPage && isReached && unanswered === 0 && request.url === address.split('#')[0]
+      const interceptResponse = isAgain && responseStatusCode === undefined
+      part.send('Fetch.continueRequest', { requestId, ...(interceptResponse && { interceptResponse }) }).catch(() => undefined)
     })
     /** Requests that have got them: the browser would ask again and again for wrong ones. */
     const answered = new Set<string>()
