@@ -8,13 +8,15 @@ export interface SceneRemovalOptions {
   readonly removePageId?: string
   /** The materials only leave this scene. */
   readonly keepMaterials?: boolean
+  /** Given the project as it is in the moment in which they leave it. */
+  readonly onLeave?: (project: ProjectDocument) => void
 }
 
 /** Takes materials off the surfaces and out of the project. */
 export async function removeMaterials(
   transactions: SceneTransactions,
   materialIds: readonly string[],
-  { removePageId, keepMaterials = false }: SceneRemovalOptions = {},
+  { removePageId, keepMaterials = false, onLeave }: SceneRemovalOptions = {},
 ): Promise<SceneRemovalEvent> {
   transactions.preempt()
   const removed = new Set(materialIds)
@@ -23,10 +25,11 @@ export async function removeMaterials(
   const removal: SceneRemoval = keepMaterials
     ? { clearedMaterialIds: ids }
     : { removedMaterialIds: ids, removedMaterialId: ids.length === 1 ? (ids[0] ?? null) : null }
-  const writeProject = (document: ProjectDocument) =>
-    keepMaterials
-      ? clearSceneReferences(document.workspace.scene, removed)
-      : removeMaterialsFromProject(document, removed, removePageId)
+  function writeProject(document: ProjectDocument): void {
+    if (keepMaterials) return clearSceneReferences(document.workspace.scene, removed)
+    onLeave?.(document)
+    removeMaterialsFromProject(document, removed, removePageId)
+  }
 
   return transactions.insist('Удаление материалов устарело.', async (transaction) => {
     if (keepMaterials && removePageId !== undefined) throw new Error('SCENE_CLEAR_PAGE_CONFLICT')

@@ -25,11 +25,13 @@ export function createStudioSceneRemoval({
 }: StudioSceneRemovalOptions) {
   async function removeMaterials(materialIds: readonly string[], options: SceneRemovalOptions = {}): Promise<SceneRemovalEvent> {
     const project = getProject()
-    const compositions = options.keepMaterials ? [] : compositionsUsing(project, materialIds)
+    /** Also those that began to use them while the removal was on its way. */
+    let compositions: readonly string[] = []
+    const onLeave = (last: ProjectDocument) => void (compositions = compositionsUsing(last, materialIds))
     const cleared = (await directions()?.clearMaterials(materialIds)) ?? []
     let event: SceneRemovalEvent
     try {
-      event = await mainScene().removeMaterials(materialIds, options)
+      event = await mainScene().removeMaterials(materialIds, { ...options, onLeave })
     } catch (error) {
       await restoreCleared(cleared)
       throw error
