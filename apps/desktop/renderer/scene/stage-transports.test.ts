@@ -136,7 +136,17 @@ test('the keys turn pages on from whatever was clicked meanwhile, but no film th
   document.querySelector<HTMLElement>('body > button')?.focus()
   panel.hidden = false
   expect(turnsFrom('.media-item')).toBe(false)
+  // Opened again for the display whose surtitles were turned before, it turns them on.
+  const turnsFor = (display: string) => {
+    panel.dataset['directionId'] = display
+    return turnsFrom('.media-item')
+  }
+  panel.dataset['directionId'] = 'surtitles'
   transports.takeKeys('program')
+  panel.hidden = true
+  document.querySelector<HTMLElement>('body > button')?.focus()
+  panel.hidden = false
+  expect(['foyer', 'surtitles'].map(turnsFor)).toEqual([false, true])
 
   transports.renderVideoTransport({ preview: null, program: { materialId: 'film', position: 0, duration: 9, playing: true } })
   transports.showScene({ previewMaterialId: null, programMaterialId: 'film' })

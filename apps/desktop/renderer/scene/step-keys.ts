@@ -42,6 +42,9 @@ export function bindStepKeys(
 
   // Whoever turns pages by key does everything else by mouse meanwhile, and turns on from there.
   let isLast = false
+  /** One workspace serves several displays: it has the keys again only where he turned pages in it. */
+  const displayHere = () => around.closest<HTMLElement>('[data-direction-id]')?.dataset['directionId']
+  let display: string | undefined
   /** Whoever goes on by keyboard means what he comes to, and may want to scroll there. */
   let comesByTab = false
   document.addEventListener('pointerdown', () => (comesByTab = false), { signal, capture: true })
@@ -50,9 +53,11 @@ export function bindStepKeys(
   document.addEventListener(
     'focusin',
     ({ target }) => {
-      // A workspace may be opened anew for another display.
-      if (isClosed()) isLast = false
-      else if (target instanceof Element && target.closest(BARS) && !isCovered()) isLast = around.contains(target)
+      if (isClosed() && displayHere() === undefined) isLast = false
+      else if (target instanceof Element && target.closest(BARS) && (isClosed() || !isCovered())) {
+        isLast = around.contains(target)
+        display = displayHere()
+      }
     },
     { signal },
   )
@@ -62,7 +67,8 @@ export function bindStepKeys(
       const { target, defaultPrevented, key } = event
       if (key === 'Tab') comesByTab = true
       const isIdle = target instanceof Element && target.matches(IDLE) && !target.closest('dialog, [role="menu"]')
-      if (isLast && isIdle && !comesByTab && !defaultPrevented && !isCovered() && hasPages()) press(event)
+      const hasKeys = isLast && display === displayHere() && !comesByTab
+      if (hasKeys && isIdle && !defaultPrevented && !isCovered() && hasPages()) press(event)
     },
     { signal },
   )
