@@ -8,6 +8,7 @@ export function createKeptScrolling(pane: HTMLElement) {
   /** The step that ran and the one that was chosen when the steps were drawn last. */
   let running: string | undefined
   let chosen: string | undefined
+  let shown: string | undefined
 
   /** While a queue goes on by itself, the operator may have scrolled away to read what comes later. */
   function isFollowed(): boolean {
@@ -17,6 +18,9 @@ export function createKeptScrolling(pane: HTMLElement) {
 
   /** Nobody can scroll in the middle of a show, nor for each step that he adds. */
   function bringIntoSight(list: Element, queue: ShowQueue | undefined, step: ShowQueueStep | undefined, follows: boolean): void {
+    // Another queue begins with its first step, wherever the one before was scrolled to.
+    if (queue?.id !== shown) list.scrollTop = 0
+    shown = queue?.id
     const row = list.querySelector<HTMLElement>('.is-running')
     const id = row?.dataset['stepId']
     if (row && follows && id !== running) list.scrollTop += middleOf(row) - middleOf(list)

@@ -21,6 +21,7 @@ function openView() {
     status: '',
   }
   return {
+    showQueue: (id: string) => view.draw({ ...rest, queue: queue && { ...queue, id }, run, canSelect: true, canEdit: true }),
     draw: (canEdit: boolean, ofRun: Partial<ShowQueueRunnerSnapshot> = {}) =>
       view.draw({ ...rest, run: { ...run, ...ofRun }, canSelect: canEdit, canEdit }),
   }
@@ -48,4 +49,15 @@ test('what was interrupted in a following queue goes on from the one that led th
     return !document.querySelector<HTMLButtonElement>('[data-field=next]')?.disabled
   }
   expect([canGoOn('queue-1', 'following'), canGoOn('following')]).toEqual([true, false])
+})
+
+test('steps stay where they were scrolled to, and another queue begins with its first one', () => {
+  const { showQueue } = openView()
+  const steps = () => document.querySelector<HTMLElement>('[aria-label="Шаги очереди"]') ?? expect.fail()
+  showQueue('act one')
+  steps().scrollTop = 500
+  showQueue('act one')
+  expect(steps().scrollTop).toBe(500)
+  showQueue('act two')
+  expect(steps().scrollTop).toBe(0)
 })
