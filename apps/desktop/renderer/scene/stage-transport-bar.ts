@@ -121,9 +121,10 @@ export function createStageTransportBar(document: Document, surface: DirectionSt
   const buttons = [...group.querySelectorAll<HTMLButtonElement>('[data-transport-action]')].map(
     (button) => [button.dataset['transportAction'] ?? '', button] as const,
   )
+  const takeButtons = surface === 'program' ? document.querySelectorAll<HTMLElement>('#sceneTake, [data-take-effect]') : []
   return {
     range,
-    takeKeys: bindStepKeys(group, buttons, signal),
+    takeKeys: bindStepKeys(group, buttons, signal, takeButtons),
     draw: createTransportBarView({
       bar,
       range,

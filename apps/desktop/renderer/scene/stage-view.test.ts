@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { CAPTURE_PROBLEM } from '../capture/capture-problems.ts'
 import { createStageView } from './stage-view.ts'
 
@@ -82,6 +82,12 @@ test('a take by mouse gives the keys to pages that came on air; one by a control
   take(3)
   view.renderPresentationTransport({ preview: null, program: deck })
   expect(document.activeElement).toBe(button)
+  // Who took by keyboard turns pages from there, whatever Tab had led him to it.
+  button.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }))
+  const next = vi.fn()
+  document.querySelector('.lyr-program-panel [data-transport-action="next"]')?.addEventListener('click', next)
+  button.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true, cancelable: true }))
+  expect(next).toHaveBeenCalledOnce()
 })
 
 test('slides that come back to Preview alone can be taken and turned', () => {

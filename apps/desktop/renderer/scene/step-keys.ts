@@ -9,11 +9,15 @@ const BARS = '.lyr-stage-transport, .workspace-transport'
 /** Whatever of a desk is clicked and has no use for these keys. */
 const IDLE = 'body, button, .media-item, .stream-material-card, .workspace-panel'
 
-/** Lets the keys press the step buttons of a transport while it has the focus. Answers what gives it to them. */
+/**
+ * Lets the keys press the step buttons of a transport while it, or a button that brings material there, has the focus.
+ * Answers what gives it to them.
+ */
 export function bindStepKeys(
   group: HTMLElement,
   buttons: readonly (readonly [action: string, button: HTMLButtonElement])[],
   signal: AbortSignal,
+  takeButtons: Iterable<HTMLElement> = [],
 ): () => void {
   const { ownerDocument: document } = group
   // The bar beside the buttons has the focus once a page was chosen on it by mouse: the speaker's clicker goes on from there.
@@ -39,6 +43,9 @@ export function bindStepKeys(
     },
     { signal },
   )
+
+  // Whoever takes by keyboard stays on that button, and turns the pages from there.
+  for (const button of takeButtons) button.addEventListener('keydown', (event) => hasPages() && press(event), { signal })
 
   // Whoever turns pages by key does everything else by mouse meanwhile, and turns on from there.
   let isLast = false
