@@ -69,6 +69,12 @@ export function createPlayerWaveform({ document, onSeek, onCue, onAdd }: PlayerW
     if (track && duration > 0) onSeek(track.id, Math.min(1, Math.max(0, (clientX - left) / width)) * duration)
   })
   canvas.addEventListener('dblclick', onAdd)
+  // For the keyboard it is a button.
+  canvas.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return
+    event.preventDefault()
+    if (!event.repeat) onAdd()
+  })
   layer.addEventListener('click', ({ target }) => {
     const marker = target instanceof Element ? target.closest<HTMLElement>('[data-cue-index]') : null
     if (marker && shown.track) onCue(shown.track.id, Number(marker.dataset['cueIndex']))
