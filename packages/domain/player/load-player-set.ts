@@ -138,3 +138,11 @@ export function loadPlayerSet(present: PlayerSet, stored: unknown): PlayerSet {
   }
   return playlists.reduce((set, { id }) => putInOrder(set, id), loaded)
 }
+
+/** The track that was playing when the set was stored. */
+export function playingTrackIn(stored: unknown): string | undefined {
+  const trackId = ownField(stored, 'activeTrackId')
+  const tracks = ownField(stored, 'tracks')
+  const isPlaying = (track: unknown) => ownField(track, 'id') === trackId && ownField(track, 'status') === 'playing'
+  return isText(trackId) && Array.isArray(tracks) && tracks.some(isPlaying) ? trackId : undefined
+}

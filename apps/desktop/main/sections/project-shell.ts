@@ -178,7 +178,7 @@ function installLifecycleChannels(root: Root): void {
     if (project) channels.send(CHANNEL.projectEvent, { type: 'project-shell.activated.v1', project, location, sessionGeneration })
     for (const { channel, list } of root.contributions('missedEvents')) for (const event of list()) channels.send(channel, event)
     for (const follow of root.contributions('pageReturns')) follow()
-    return { ready: true }
+    return { ready: true, isBack: true }
   }
 
   // One welcome for all times: a page that loads anew must not create a second project.

@@ -3,6 +3,7 @@ import { createPacedTask } from '#application/core/paced-task.ts'
 import { createPlayerService } from '#application/player/player-service.ts'
 import type { PlayerFileAvailability, PlayerFileSelection, Waveform } from '#contracts/player/player-files.ts'
 import type { PlayerSettings, PlayerTrack } from '#contracts/player/player-set.ts'
+import { playingTrackIn } from '#domain/player/load-player-set.ts'
 import { playlistOf, trackOf } from '#domain/player/player-tracks.ts'
 import type { AudioGraphRuntime } from '../audio/graph/audio-graph-runtime.ts'
 import { type FileLoopOptions, openFileLoop } from '../audio/loops/open-file-loop.ts'
@@ -106,17 +107,21 @@ export function createPlayerController(options: PlayerControllerOptions) {
         if ([trackId, null].includes(selected.id())) await selected.selectCurrent()
       }),
   })
+  const stored = preferences.get('player')
   const player = createPlayerService({
     decoder,
     audioGraph: audioGraph.graph,
     pathResolver: { resolve: (location) => location, exists: files.exists },
     idFactory,
     now,
-    initialState: preferences.get('player'),
+    initialState: stored,
     schedule: (task, ms) => setTimeout(task, ms),
     cancelSchedule: clearTimeout,
   })
   const storing = createPacedTask(() => void preferences.set('player', player.snapshot()), STORE_PAUSE_MS)
+  /** What the page before this one was playing when it ended. Whoever comes after this page must not take it for its own. */
+  const interrupted = playingTrackIn(stored)
+  if (interrupted !== undefined) storing.ask()
 
   const send = (type: string, fields: object = {}) => player.handle({ type, commandId: idFactory(), createdAt: now(), ...fields })
 
@@ -332,6 +337,10 @@ export function createPlayerController(options: PlayerControllerOptions) {
     control,
     updateSettings,
     movePlaylist,
+    /** Nobody may be there who would begin the music anew after the page was lost. */
+    goOn(): void {
+      if (trackOf(player.snapshot(), interrupted ?? null)) command('player.play.v1', { trackId: interrupted })
+    },
     async restoreProfile(set: unknown): Promise<void> {
       closeContextMenu(document)
       editor?.close()

@@ -108,7 +108,8 @@ export const lifecycleSection: PageSection = {
   steps: {
     82: installClosing,
     async 84(root) {
-      await root.bridge.lifecycle.rendererReady()
+      const welcome: unknown = await root.bridge.lifecycle.rendererReady()
+      if (ownField(welcome, 'isBack') === true) root.find('player')?.goOn()
       void root.need('projectShell').announceOpening(untilRestored(root))
       await resumeUnfinished(root)
       root.need('closing').catchUp()
