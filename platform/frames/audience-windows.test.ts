@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { Display } from '../shell.ts'
+import type { Display, Rectangle } from '../shell.ts'
 import { createAudienceWindows } from './audience-windows.ts'
 
 test.each([
@@ -43,4 +43,22 @@ test.each([
     audience.place(1, hall.bounds)
   }
   expect(audience.holds(1)).toBe(!isDeskThere)
+})
+
+test('the programs of two displays stay when the operator closes his laptop, whichever is placed first', () => {
+  const displayAt = (id: number, x: number) => ({ id, bounds: { x, y: 0, width: 1920, height: 1080 }, scaleFactor: 1 }) as Display
+  let all = [displayAt(1, 0), displayAt(2, 1920), displayAt(3, 3840)]
+  const shown = () => all.map((one, index) => ({ ...one, primary: index === 0 }))
+  const displays = {
+    all: shown,
+    primary: () => shown()[0]!,
+    matching: ({ x }: Rectangle) => shown().find(({ bounds }) => bounds.x === x)!,
+    on: () => () => {},
+  }
+  const openScreenWindow = () => ({ place() {}, close() {} }) as never
+  const audience = createAudienceWindows({ openScreenWindow, display: '', displays, windows: () => [], surfaces: {} as never })
+  for (const { id, bounds } of all.slice(1)) audience.place(id, bounds)
+  all = [displayAt(2, 0), displayAt(3, 1920)]
+  for (const { id, bounds } of [...all].reverse()) audience.place(id, bounds)
+  expect([2, 3].map(audience.holds)).toEqual([true, true])
 })

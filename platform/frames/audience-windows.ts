@@ -15,6 +15,7 @@ export interface AudienceWindowsOptions {
 interface AudienceWindow {
   native: ScreenWindow
   bounds: Rectangle
+  displayId: number
   surface?: Surface
 }
 
@@ -61,6 +62,8 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
     return { x: scaled(bounds.x), y: scaled(bounds.y), width: scaled(bounds.width), height: scaled(bounds.height) }
   }
 
+  const isForAudience = (id: number) => interrupted.has(id) || [...open.values()].some(({ displayId }) => displayId === id)
+
   function stand(one: AudienceWindow): void {
     // Whoever shows the program here goes on until the newcomer has a picture.
     const isTaken = [...open.values()].some((other) => other !== one && sameBounds(other.bounds, one.bounds))
@@ -79,18 +82,20 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
       void giveWay(windowId, bounds)
       return
     }
-    if (!primary) deskId = displays.primary().id
+    // While his laptop is closed, one display of the audience is the main one for the others.
+    const main = displays.primary().id
+    if (!primary && !isForAudience(main)) deskId = main
     if (known && sameBounds(known.bounds, bounds)) return
     // Back before a page took its place: it goes on here.
     known ??= leaving.get(windowId)
     leaving.delete(windowId)
     try {
-      known ??= { native: openScreenWindow(display), bounds }
+      known ??= { native: openScreenWindow(display), bounds, displayId: id }
     } catch (error) {
       console.warn(`[LYR2 OUTPUT WINDOW] ${errorMessage(error)}`)
       return
     }
-    known.bounds = bounds
+    Object.assign(known, { bounds, displayId: id })
     open.set(windowId, known)
     stand(known)
   }
