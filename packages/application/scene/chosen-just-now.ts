@@ -12,9 +12,13 @@ export function createChosenJustNow() {
   let arrival: Promise<unknown> | undefined
   let giveWay: (error: unknown) => void = () => {}
 
-  function choose<Result>(assignment: Promise<Result>, isAutomatic = false): Promise<Result> {
+  function forgetAll(): void {
     giveWay(superseded())
     arrival = undefined
+  }
+
+  function choose<Result>(assignment: Promise<Result>, isAutomatic = false): Promise<Result> {
+    forgetAll()
     if (isAutomatic) return assignment
     const replaced = new Promise<never>((_resolve, reject) => (giveWay = reject))
     const own = Promise.race([assignment, replaced])
@@ -23,7 +27,8 @@ export function createChosenJustNow() {
       if (arrival === own) arrival = undefined
     }
     const timer = setTimeout(forget, JUST_NOW_MS)
-    own.then(forget, forget)
+    // Whoever presses TAKE after a card that could not come at once still means it, not what has been on Preview before.
+    own.then(forget, () => undefined)
     arrival = own
     return assignment
   }
@@ -35,6 +40,7 @@ export function createChosenJustNow() {
 
   return Object.freeze({
     choose,
+    forgetAll,
     /** Nothing when there is nothing to wait for. Fails when the card does or takes too long, and when another one is pressed. */
     arrival: () => arrival && wait(arrival),
   })

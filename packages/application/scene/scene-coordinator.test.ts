@@ -181,6 +181,7 @@ test('a take that waits for its card is told when the card does not come', async
   const failed = expect(scene.take()).rejects.toThrow('Источник b недоступен.')
   await vi.advanceTimersByTimeAsync(500)
   await Promise.all([lost, failed])
+  await expect(scene.take()).rejects.toThrow('Источник b недоступен.')
 
   sources.set('b', { ms: 500 })
   const replaced = expect(scene.assignPreview('b')).rejects.toThrow('Выбран другой материал Preview.')

@@ -179,6 +179,7 @@ export function createStreamSceneCoordinator(options: StreamSceneCoordinatorOpti
   }
 
   function dispose(): Promise<void> {
+    justNow.forgetAll()
     sources.dispose()
     return changes.dispose()
   }
