@@ -20,8 +20,8 @@ tone.connect(new GainNode(context, { gain: 0.3 })).connect(context.destination)
 tone.start()
 </script>`
 
-/** What lies in its `/secret` wants name and password. */
-export async function openWebSite(pages: Readonly<Record<string, string>> = {}) {
+/** What lies in its `/secret` wants name and password. With a port it comes back where it was. */
+export async function openWebSite(pages: Readonly<Record<string, string>> = {}, port = 0) {
   const asked: string[] = []
   const server = createServer(({ url = '', headers }, response) => {
     asked.push(url)
@@ -30,7 +30,7 @@ export async function openWebSite(pages: Readonly<Record<string, string>> = {}) 
       return void response.writeHead(401, { 'www-authenticate': 'Basic realm="Site"' }).end()
     response.end(pages[url] ?? PAGE)
   })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve))
   return {
     address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
     asked,

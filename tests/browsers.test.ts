@@ -173,13 +173,15 @@ test('the audience reads neither where a link leads while the mouse rests on it 
   expect(await coloursOf(studio.page, '#programFrame', top)).toEqual(top.map(() => RED))
 })
 
-test('a page that loads anew while its server is away stays as it was', async () => {
+test('a page that loads anew while its server is away stays as it was until the server is back', async () => {
   await showPage(`${site.address}renewed`)
   const browser = await findBrowser(screen)
   site.close()
   await browser.click(600, 300)
   await sleep(2000)
   expect(await colourOf('program')).toBe(RED)
+  site = await openWebSite({ '/renewed': '<body style="background:blue">' }, Number(new URL(site.address).port))
+  await expect.poll(() => colourOf('program')).toBe(BLUE)
 })
 
 test('a page speaks the language of the system, and gets its data with the name and password of its address', async () => {

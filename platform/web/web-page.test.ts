@@ -70,3 +70,25 @@ test('a page is left alone until the server of the next one answers, and at once
   await page.load('next')
   expect(done.filter((one) => one !== 'slow is there')).toEqual(['first', 'slow', 'next'])
 })
+
+test('a page whose server was away is asked for until it comes, and no more once somebody goes elsewhere', async () => {
+  const asked: string[] = []
+  let arrive = (_news: object) => {}
+  const page = await openPage({
+    on(name, listen) {
+      if (name === 'Page.frameNavigated') arrive = listen
+      return () => {}
+    },
+    async send(name, { url = '' }: { url?: string } = {}) {
+      if (url) asked.push(url)
+      if (url) arrive({ frame: url === 'away' ? { url: 'chrome-error:', unreachableUrl: url } : { url } })
+      return name === 'Runtime.evaluate' ? { result: { value: true } } : {}
+    },
+  })
+  await page.load('away')
+  await vi.advanceTimersByTimeAsync(25_000)
+  expect(asked).toEqual(['away', 'away', 'away'])
+  await page.load('there')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(asked).toEqual(['away', 'away', 'away', 'there'])
+})

@@ -11,6 +11,10 @@ import { closeQuestions, watchPage, type PageReport } from './watch-page.ts'
 const LOAD_LIMIT = 5_000
 /** Whoever does not answer for so long hangs, or waits for an answer himself. */
 const ANSWER_LIMIT = 2_000
+/** The browser itself tries ever more seldom to reach a server that was away, at last twice an hour. */
+const RETRY_PAUSE = 10_000
+/** What it shows meanwhile. Its warnings of doubtful servers are of another kind, and wait for the operator. */
+const IS_AWAY = "document.body.classList.contains('neterror')"
 /** A page that crashes again so soon would do it for ever. */
 const CRASH_PAUSE = 10_000
 const KEY_CODES = { PageUp: 33, PageDown: 34 } as const
@@ -46,6 +50,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   let newest = 0
   /** Pages whose servers were asked. */
   let unanswered = 0
+  let retry: ReturnType<typeof setTimeout> | undefined
   /** Name and password that came with the address. */
   let login: { readonly origin: string; readonly answer: Protocol.Fetch.AuthChallengeResponse } | undefined
 
@@ -59,9 +64,12 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     // What filled the screen went with its page.
     news.fullScreen(false)
     arrived?.()
-    isReached = frame.unreachableUrl === undefined
+    const { unreachableUrl } = frame
+    isReached = unreachableUrl === undefined
+    clearTimeout(retry)
+    if (unreachableUrl) trySoon(() => askAgain(unreachableUrl))
     // Instead of a page that can't be reached the browser shows its own: a mistyped address stays there to be mended.
-    arrive(frame.unreachableUrl || frame.url + (frame.urlFragment ?? ''))
+    arrive(unreachableUrl || frame.url + (frame.urlFragment ?? ''))
   })
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
     if (frameId === targetId) arrive(url)
@@ -89,6 +97,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     news.changed()
   })
   void gone.then(() => {
+    clearTimeout(retry)
     if (!closing) news.closed()
   })
 
@@ -107,16 +116,30 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
 
   /** Before going elsewhere. Nobody waits any more for a server that has not answered: until then no page answers anything. */
   async function leave(): Promise<void> {
+    clearTimeout(retry)
     if (unanswered > 0) session.send('Page.stopLoading').catch(() => undefined)
     await endHanging()
   }
 
+  function ask(url: string) {
+    unanswered += 1
+    return session.send('Page.navigate', { url }).finally(() => (unanswered -= 1))
+  }
+
+  function trySoon(act: () => Promise<unknown>): void {
+    clearTimeout(retry)
+    retry = setTimeout(() => void act().catch(() => undefined), RETRY_PAUSE)
+  }
+
+  async function askAgain(url: string): Promise<void> {
+    const own = newest
+    const { result } = await session.send('Runtime.evaluate', { expression: IS_AWAY })
+    if (result.value === true && own === newest) await ask(url)
+  }
+
   async function navigate(url: string): Promise<{ readonly loaderId?: string; readonly errorText?: string }> {
     const own = ++newest
-    const go = () => {
-      unanswered += 1
-      return session.send('Page.navigate', { url }).finally(() => (unanswered -= 1))
-    }
+    const go = () => ask(url)
     if (isFresh) return go()
     await leave()
     if (own !== newest) return {}
@@ -141,6 +164,8 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
       // A page that loads anew stays as it was while its server can't be reached: the audience has no use for the browser's words.
       if (responseErrorReason) {
         part.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => undefined)
+        // Many ask for themselves only once.
+        trySoon(() => session.send('Page.reload'))
         return
       }
       const isAgain = isPage && isReached && unanswered === 0 && request.url === address.split('#')[0]
