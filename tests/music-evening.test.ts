@@ -15,8 +15,9 @@ test('after a studio that was killed the next one has its songs, their cue point
   try {
     const { page } = studio
     await page.locator('#playerModeBtn').click()
+    const waveform = page.locator('#musicWaveform')
     for (const name of ['10', '01', '2']) {
-      await page.locator('#musicWaveform').dblclick()
+      await (name === '10' ? waveform.press('Enter') : waveform.dblclick())
       await chooseFile(studio, join(music, `${name}.wav`))
       await page.getByText(name, { exact: true }).first().waitFor()
     }
