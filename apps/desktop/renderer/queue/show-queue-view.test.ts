@@ -1,11 +1,19 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
+import type { Material } from '#contracts/project/project-document.ts'
 import { normalizeShowQueueCollection } from '#contracts/queue/show-queue.ts'
 import type { ShowQueueRunnerSnapshot } from './show-queue-runner.ts'
 import { createShowQueueView, type ShowQueueActions } from './show-queue-view.ts'
 
-function openView() {
-  const step = { id: '1', title: '', materialId: null, overlaySlots: [1], advance: 'manual', durationMs: 3000 }
+function openView(materials: readonly Pick<Material, 'id' | 'name'>[] = []) {
+  const step = {
+    id: '1',
+    title: '',
+    materialId: materials[0]?.id ?? null,
+    overlaySlots: [1],
+    advance: 'manual',
+    durationMs: 3000,
+  }
   const collection = normalizeShowQueueCollection({ version: 1, steps: [step] })
   const [queue] = collection.queues
   const view = createShowQueueView(document, {} as ShowQueueActions)
@@ -15,7 +23,7 @@ function openView() {
     collection,
     queue,
     step: queue?.steps[0],
-    materials: new Map(),
+    materials: new Map(materials.map((material) => [material.id, material as Material])),
     overlays: [],
     renaming: undefined,
     status: '',
@@ -60,4 +68,14 @@ test('steps stay where they were scrolled to, and another queue begins with its 
   expect(steps().scrollTop).toBe(500)
   showQueue('act two')
   expect(steps().scrollTop).toBe(0)
+})
+
+test.each([
+  ['Фото · 3 фото', true],
+  ['Браузер 1', true],
+  ['Папа.mp4', false],
+])('a step with the material «%s» has its name translated: %s', (name, isTranslated) => {
+  const { draw } = openView([{ id: 'one', name }])
+  draw(true)
+  expect(document.querySelector('[data-step-id] [translate=no]') === null).toBe(isTranslated)
 })

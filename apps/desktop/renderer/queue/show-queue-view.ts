@@ -185,8 +185,9 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
     const name = stepName(step, materials)
     const isActive = step.id === selected?.id
     const isOnAir = run.queueId === queue?.id && run.activeId === step.id
+    const named = (text: string) => element(document, 'span', isOwnTitle(text) ? OWN : {}, text)
     const details = [
-      ...(material && material.name !== name ? [element(document, 'span', OWN, material.name)] : isMissing ? [UNAVAILABLE] : []),
+      ...(material && material.name !== name ? [named(material.name)] : isMissing ? [UNAVAILABLE] : []),
       ...(step.overlaySlots.length > 0 ? [`Оверлеи ${step.overlaySlots.join(', ')}`] : []),
     ]
     const created = element(
@@ -199,7 +200,7 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
         'data-step-id': step.id,
         'data-field': step.id,
       },
-      element(document, 'span', name ? OWN : {}, name ? `${index + 1}. ${name}` : `${index + 1}. Шаг`),
+      element(document, 'span', {}, ...(name ? [`${index + 1}. `, named(name)] : [`${index + 1}. Шаг`])),
       details.length > 0
         ? element(
             document,
