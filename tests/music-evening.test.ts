@@ -7,9 +7,10 @@ import { sine } from './sound-server.ts'
 import { startStudio, temporaryFolder, until } from './studio.ts'
 import { waveFile } from './wave-file.ts'
 
-test('after a studio that was killed the next one has its songs, their cue points, the volume and the pads', async () => {
+test('music goes on after a lost page, and a studio that was killed is followed by one with its songs, their cue points, the volume and the pads', async () => {
   const [folder, music] = [await temporaryFolder(), await mkdtemp(join(tmpdir(), 'lyr-songs-'))]
-  for (const name of ['10', '2', '01']) await writeFile(join(music, `${name}.wav`), waveFile(sine(440, 3.0006)))
+  for (const name of ['10', '2', '01'])
+    await writeFile(join(music, `${name}.wav`), waveFile(sine(440, name === '10' ? 60 : 3.0006)))
   let studio = await startStudio({ folder })
   const names = () => studio.page.locator('.music-track-name').allTextContents()
   try {
@@ -40,6 +41,16 @@ test('after a studio that was killed the next one has its songs, their cue point
     await until(async () => /"volume":40\b/.test(await stored('player')) && (await stored('sampler')).includes('2.wav'), {
       what: 'The writing of both sets',
     })
+    await page.locator('#playerModeBtn').click()
+    await page.locator('.music-track-select').last().click()
+    await page.locator('[data-player-command=play]').click()
+    await until(async () => (await stored('player')).includes('"playing"'), { what: 'The music' })
+    const session = await page.context().newCDPSession(page)
+    session.send('Page.crash').catch(() => undefined)
+    studio = { ...studio, page: await studio.reconnect() }
+    await studio.page.locator('#playerModeBtn').click()
+    await studio.page.locator('#musicWaveformTitle').getByText('10').waitFor()
+    await studio.page.locator('[data-player-command=play].active').waitFor()
     studio.process.kill('SIGKILL')
     await studio.exited
 

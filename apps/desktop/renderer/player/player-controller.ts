@@ -339,7 +339,10 @@ export function createPlayerController(options: PlayerControllerOptions) {
     movePlaylist,
     /** Nobody may be there who would begin the music anew after the page was lost. */
     goOn(): void {
-      if (trackOf(player.snapshot(), interrupted ?? null)) command('player.play.v1', { trackId: interrupted })
+      const track = trackOf(player.snapshot(), interrupted ?? null)
+      if (!track) return
+      selected.select(track.id)
+      command('player.play.v1', { trackId: track.id })
     },
     async restoreProfile(set: unknown): Promise<void> {
       closeContextMenu(document)
