@@ -79,6 +79,7 @@ const put = (slot: number, overlay: object) => send('put', slot, { overlay })
 
 test('a title made in the editor stands on the program to the pixel, whatever is taken under it', async () => {
   const { page } = studio
+  await page.locator('#overlayEditor').getByText('Выбрать источник').waitFor()
   await page.locator('#overlayAddTextBtn').click()
   await page.locator('textarea[data-overlay-field="text"]').fill('.')
   const set = async (field: string, value: string) =>

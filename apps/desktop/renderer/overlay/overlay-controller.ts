@@ -22,7 +22,6 @@ export interface OverlayControllerOptions {
   }
   /** Lets the operator choose a live source for a slot. */
   readonly chooseCaptureSource?: (slot: number) => unknown
-  readonly hasCaptureSources?: () => boolean
   readonly idFactory: () => string
   readonly now: () => string
   readonly translate: (text: string) => string
@@ -35,7 +34,6 @@ export function createOverlayController({
   document,
   bridge,
   chooseCaptureSource,
-  hasCaptureSources,
   idFactory,
   now,
   translate,
@@ -90,7 +88,6 @@ export function createOverlayController({
     previewPane: document.getElementById('previewFrame'),
     openAsset: bridge.materialDialogs.openOverlay,
     ...(chooseCaptureSource && { chooseCaptureSource }),
-    ...(hasCaptureSources && { hasCaptureSources }),
     onError: report,
     prepareGallery() {
       if (navigation.snapshot().expanded) navigation.toggleExpanded()

@@ -23,7 +23,7 @@ export interface OverlayEditorViewOptions {
   /** First part of the ids of the studio's own commands. */
   readonly commandNamespace: string
   /** Whether live sources can be chosen. */
-  readonly hasSources: () => boolean
+  readonly hasSources: boolean
 }
 
 type Input = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
@@ -171,7 +171,7 @@ export function createOverlayEditorView({ document, panel, commandNamespace, has
         { class: 'overlay-stage-column' },
         make('header', { class: 'section-title' }, make('span', {}, `Слот ${slot}`)),
         make('p', { class: 'field-label' }, 'Выберите тип оверлея или назначьте материал.'),
-        hasSources() ? button('source', 'Выбрать источник') : null,
+        hasSources ? button('source', 'Выбрать источник') : null,
       ),
     )
   }
@@ -224,7 +224,7 @@ export function createOverlayEditorView({ document, panel, commandNamespace, has
     }
     if (source?.parentElement) {
       source.textContent = kind === 'capture' ? 'Заменить источник' : 'Выбрать источник'
-      source.parentElement.hidden = !hasSources() || visible
+      source.parentElement.hidden = !hasSources || visible
     }
   }
 

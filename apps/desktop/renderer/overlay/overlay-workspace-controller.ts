@@ -46,8 +46,6 @@ export interface OverlayWorkspaceOptions {
   readonly nodes?: Partial<Record<(typeof NODES)[number], HTMLElement | null>>
   readonly openAsset?: (kind: 'image' | 'video') => Promise<OverlayAsset | null | undefined>
   readonly chooseCaptureSource?: (slot: number) => unknown
-  /** Where the choice comes later than the editor, whether it is there by now. */
-  readonly hasCaptureSources?: () => boolean
   readonly onError?: (error: unknown) => void
   readonly onSelectedSlotChange?: (slot: number, overlay: OverlayEditorSlot | null) => void
   /** Hears of every step of a change before it is stored. */
@@ -91,7 +89,6 @@ export function createOverlayWorkspaceController({
   nodes: givenNodes = {},
   openAsset,
   chooseCaptureSource,
-  hasCaptureSources = () => chooseCaptureSource !== undefined,
   onError = () => {},
   onSelectedSlotChange = () => {},
   onTransientPatch = () => {},
@@ -107,7 +104,7 @@ export function createOverlayWorkspaceController({
   const { overlayLayerList: strip, overlayEditor: panel, overlayWorkspace: workspace, overlayGalleryPanel: gallery } = nodes
   if (!window || !strip || !panel) throw new Error('Overlay workspace markup is incomplete.')
 
-  const view = createOverlayEditorView({ document, panel, commandNamespace, hasSources: hasCaptureSources })
+  const view = createOverlayEditorView({ document, panel, commandNamespace, hasSources: chooseCaptureSource !== undefined })
   const list = createOverlaySlotList({ document, strip, gallery: nodes['overlayGalleryList'], galleryCardClass, slotCount })
   const bindings = new AbortController()
   const { signal } = bindings

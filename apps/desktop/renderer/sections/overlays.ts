@@ -19,7 +19,6 @@ function buildOverlays(root: PageRoot): void {
     translate: root.need('interfaceLanguage').text,
     // Live sources join later than the editor.
     chooseCaptureSource: (slot) => root.need('overlaySourceChooser')(slot),
-    hasCaptureSources: () => root.find('overlaySourceChooser') !== undefined,
   })
   root.provide('overlays', controller)
   root.contribute('projectEdits', 3, controller.flush)
