@@ -73,22 +73,39 @@ test('a page is left alone until the server of the next one answers, and at once
 
 test('a page whose server was away is asked for until it comes, and no more once somebody goes elsewhere', async () => {
   const asked: string[] = []
-  let arrive = (_news: object) => {}
+  /** What the audience may read of it. */
+  let excuses = 0
+  let address = ''
+  const listeners = new Map<string, (news: object) => void>()
+  const request = { frameId: 'page', resourceType: 'Document' }
+  function answer(): void {
+    excuses += Number(address === 'away')
+    const frame = address === 'away' ? { url: 'chrome-error:', unreachableUrl: address } : { url: address }
+    listeners.get('Page.frameNavigated')?.({ frame })
+  }
   const page = await openPage({
     on(name, listen) {
-      if (name === 'Page.frameNavigated') arrive = listen
+      listeners.set(name, listen)
       return () => {}
     },
-    async send(name, { url = '' }: { url?: string } = {}) {
-      if (url) asked.push(url)
-      if (url) arrive({ frame: url === 'away' ? { url: 'chrome-error:', unreachableUrl: url } : { url } })
+    async send(name, { url = address, interceptResponse }: { url?: string; interceptResponse?: boolean } = {}) {
+      if (name === 'Page.navigate' || name === 'Page.reload') {
+        asked.push((address = url))
+        listeners.get('Fetch.requestPaused')?.({ ...request, request: { url } })
+      }
+      if (name === 'Fetch.continueRequest') {
+        if (interceptResponse) listeners.get('Fetch.requestPaused')?.({ ...request, responseErrorReason: 'ConnectionRefused' })
+        else answer()
+      }
       return name === 'Runtime.evaluate' ? { result: { value: true } } : {}
     },
   })
   await page.load('away')
   await vi.advanceTimersByTimeAsync(25_000)
-  expect(asked).toEqual(['away', 'away', 'away'])
+  expect([asked, excuses]).toEqual([['away', 'away', 'away'], 1])
+  await page.reload()
+  expect(excuses).toBe(2)
   await page.load('there')
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(asked).toEqual(['away', 'away', 'away', 'there'])
+  expect(asked).toEqual(['away', 'away', 'away', 'away', 'there'])
 })

@@ -13,8 +13,12 @@ const LOAD_LIMIT = 5_000
 const ANSWER_LIMIT = 2_000
 /** The browser itself tries ever more seldom to reach a server that was away, at last twice an hour. */
 const RETRY_PAUSE = 10_000
-/** What it shows meanwhile. Its warnings of doubtful servers are of another kind, and wait for the operator. */
-const IS_AWAY = "document.body.classList.contains('neterror')"
+/**
+ * Whoever typed the address has read by then what the browser says of it: for the audience it turns black. Its warnings of doubtful
+ * servers are of another kind, and wait for the operator.
+ */
+const HIDE_WORDS = `document.body.classList.contains('neterror') &&
+  ((document.documentElement.style.background = 'black'), (document.body.hidden = true))`
 /** A page that crashes again so soon would do it for ever. */
 const CRASH_PAUSE = 10_000
 const KEY_CODES = { PageUp: 33, PageDown: 34 } as const
@@ -67,7 +71,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     const { unreachableUrl } = frame
     isReached = unreachableUrl === undefined
     clearTimeout(retry)
-    if (unreachableUrl) trySoon(() => askAgain(unreachableUrl))
+    if (unreachableUrl) trySoon()
     // Instead of a page that can't be reached the browser shows its own: a mistyped address stays there to be mended.
     arrive(unreachableUrl || frame.url + (frame.urlFragment ?? ''))
   })
@@ -126,15 +130,15 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     return session.send('Page.navigate', { url }).finally(() => (unanswered -= 1))
   }
 
-  function trySoon(act: () => Promise<unknown>): void {
+  function trySoon(): void {
     clearTimeout(retry)
-    retry = setTimeout(() => void act().catch(() => undefined), RETRY_PAUSE)
+    retry = setTimeout(() => void askAgain().catch(() => undefined), RETRY_PAUSE)
   }
 
-  async function askAgain(url: string): Promise<void> {
+  async function askAgain(): Promise<void> {
     const own = newest
-    const { result } = await session.send('Runtime.evaluate', { expression: IS_AWAY })
-    if (result.value === true && own === newest) await ask(url)
+    const isAway = async () => (await session.send('Runtime.evaluate', { expression: HIDE_WORDS })).result.value === true
+    if ((isReached || (await isAway())) && own === newest) await session.send('Page.reload')
   }
 
   async function navigate(url: string): Promise<{ readonly loaderId?: string; readonly errorText?: string }> {
@@ -165,10 +169,10 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
       if (responseErrorReason) {
         part.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => undefined)
         // Many ask for themselves only once.
-        trySoon(() => session.send('Page.reload'))
+        trySoon()
         return
       }
-      const isAgain = isPage && isReached && unanswered === 0 && request.url === address.split('#')[0]
+      const isAgain = isPage && unanswered === 0 && request.url === address.split('#')[0]
       const interceptResponse = isAgain && responseStatusCode === undefined
       part.send('Fetch.continueRequest', { requestId, ...(interceptResponse && { interceptResponse }) }).catch(() => undefined)
     })
@@ -274,7 +278,8 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     },
     async reload() {
       await leave()
-      await session.send('Page.reload')
+      // Where the page can't be reached, the operator reads why.
+      await (isReached ? session.send('Page.reload') : ask(address))
     },
     async press(key) {
       const stroke = { key, code: key, windowsVirtualKeyCode: KEY_CODES[key] }
