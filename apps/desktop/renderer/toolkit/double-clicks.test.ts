@@ -16,3 +16,12 @@ test('the second press of a double click does not answer the question that the f
   press(document.querySelector('.app-confirm-ok'), 1)
   expect(document.querySelector('dialog')).toBe(null)
 })
+
+test('two presses of a key right after each other take once', () => {
+  document.body.innerHTML = '<button id="sceneTake">TAKE</button><button>Дальше</button>'
+  takeDoubleClicksAsOne(document)
+  const press = (target: Element) =>
+    target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+  const [take, next] = document.querySelectorAll('button')
+  expect([take!, take!, next!, next!, take!].map(press)).toEqual([true, false, true, true, true])
+})

@@ -4,6 +4,8 @@ const PRESSED_ONCE = [
   ...['[data-overlay-quick-slot]', '.workspace-slots button', '[data-overlay-action="toggle"]'],
   '#showQueueWorkspacePane header button',
 ].join()
+/** Between two presses of a key by a hand that trembles. */
+const TREMBLE_MS = 300
 
 /** Some double-click everything: neither may TAKE bring the old picture back, nor the second press hit what has moved under the pointer. */
 export function takeDoubleClicksAsOne(document: Document): void {
@@ -18,4 +20,14 @@ export function takeDoubleClicksAsOne(document: Document): void {
     event.stopImmediatePropagation()
   }
   for (const name of ['mousedown', 'click', 'dblclick'] as const) document.addEventListener(name, refuseSecond, { capture: true })
+
+  let last = { target: null as EventTarget | null, at: 0 }
+  function refuseSecondKey(event: KeyboardEvent): void {
+    const { key, target, timeStamp: at } = event
+    if (key !== 'Enter' && key !== ' ') return
+    const isSecond = target === last.target && at - last.at < TREMBLE_MS
+    last = { target, at }
+    if (isSecond && target instanceof Element && target.matches(PRESSED_ONCE)) event.preventDefault()
+  }
+  document.addEventListener('keydown', refuseSecondKey, { capture: true })
 }
