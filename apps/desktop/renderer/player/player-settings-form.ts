@@ -17,12 +17,23 @@ export function bindPlayerSettingsForm(
   const valueOf = (field: HTMLInputElement) => (field.type === 'checkbox' ? field.checked : Number(field.value))
 
   function show(isOpen: boolean): void {
+    const hadFocus = form.contains(document.activeElement)
     form.hidden = !isOpen
     setControlActive(opener, isOpen)
+    if (hadFocus) opener.focus({ preventScroll: true })
   }
   opener.addEventListener('click', () => show(form.hidden !== false), { signal })
   pageElement(form, '#musicSettingsClose').addEventListener('click', () => show(false), { signal })
   form.addEventListener('submit', (event) => event.preventDefault(), { signal })
+  form.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Escape') return
+      event.stopPropagation()
+      show(false)
+    },
+    { signal },
+  )
   form.addEventListener('change', () => onChange(Object.fromEntries(fields.map((field) => [field.name, valueOf(field)]))), {
     signal,
   })
