@@ -13,6 +13,7 @@ const film = { ...materials[599], id: 'film', kind: 'video' }
 view.renderVideos([{ material: film, status: 'ready', frame: { duration: 9, thumbnailUrl: still, motionThumbnailUrl: still + '#moving' } }])
 view.renderAudioMaterials(shown.filter((_, index) => index % 3 > 0))
 const ids = [...materials.map(({ id }) => id), 'film']
+globalThis.drawPictures = () => view.renderImages(shown.filter((_, index) => index % 3 === 0).map((one) => ({ ...one, frame: { thumbnailUrl: still } })))
 globalThis.calls = []
 const record = (name) => (...args) => void calls.push([name, ...args])
 const catalog = { activePageId: 'page-1', materialOrder: ids, pages: [{ id: 'page-1', name: 'Страница 1', materialIds: ids.slice(5) }, { id: 'compositions', name: 'Композиции', materialIds: [] }] }
@@ -22,7 +23,12 @@ view.bindMaterialDropAction(() => {})
 show([])
 globalThis.ready = true`
 
-type Probe = typeof globalThis & { ready: boolean; calls: readonly unknown[]; show(compact: readonly string[]): void }
+type Probe = typeof globalThis & {
+  ready: boolean
+  calls: readonly unknown[]
+  show(compact: readonly string[]): void
+  drawPictures(): void
+}
 
 let desk: Awaited<ReturnType<typeof openOperatorPage>>
 beforeAll(async () => {
@@ -145,4 +151,18 @@ test('the Tab key goes from card to card as they stand, and out of them at both 
   const before = await press('Shift+Tab')
   expect(before).not.toMatch(/^material-\d/)
   expect(await press('Tab')).toBe('material-5')
+})
+
+test('the Tab key reaches all signs of a card, also when its picture has just come', async () => {
+  const { page } = desk
+  const card = page.locator('.media-item:visible[data-material-id="material-6"]')
+  await card.focus()
+  await page.evaluate(() => (globalThis as Probe).drawPictures())
+  await card.locator('img').waitFor()
+  const signs: (string | null)[] = []
+  for (const key of ['Tab', 'Tab', 'Shift+Tab']) {
+    await page.keyboard.press(key)
+    signs.push(await page.evaluate(() => document.activeElement?.getAttribute('data-material-control') ?? null))
+  }
+  expect(signs).toEqual(['settings', 'remove', 'settings'])
 })
