@@ -63,12 +63,20 @@ export function createPlayerWaveform({ document, onSeek, onCue, onAdd }: PlayerW
     drawCues(shown)
   }
 
-  canvas.addEventListener('click', ({ clientX }) => {
+  /** Where the song was before the last click. */
+  let before: { readonly trackId: string; readonly position: number } | undefined
+  canvas.addEventListener('click', ({ clientX, detail }) => {
+    if (detail > 1) return
     const { track, duration } = shown
     const { left, width } = canvas.getBoundingClientRect()
-    if (track && duration > 0) onSeek(track.id, Math.min(1, Math.max(0, (clientX - left) / width)) * duration)
+    before = track && duration > 0 ? { trackId: track.id, position: track.position } : undefined
+    if (before) onSeek(before.trackId, Math.min(1, Math.max(0, (clientX - left) / width)) * duration)
   })
-  canvas.addEventListener('dblclick', onAdd)
+  canvas.addEventListener('dblclick', () => {
+    // Whoever adds music doesn't mean the song that is there: it must not begin in its middle.
+    if (before) onSeek(before.trackId, before.position)
+    onAdd()
+  })
   // For the keyboard it is a button.
   canvas.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' && event.key !== ' ') return

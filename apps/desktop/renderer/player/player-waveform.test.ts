@@ -1,0 +1,26 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest'
+import type { PlayerTrack } from '#contracts/player/player-set.ts'
+import { createPlayerWaveform } from './player-waveform.ts'
+
+test('whoever adds music by a double click leaves the song that is there where it was', () => {
+  const { body } = document
+  body.innerHTML = `
+    <div id="musicWaveformBox"><canvas id="musicWaveform"></canvas><b id="musicWaveformTitle"></b><b id="musicTime"></b></div>`
+  const done: unknown[] = []
+  const waveform = createPlayerWaveform({
+    document,
+    onSeek: (_, position) => done.push(position),
+    onCue: () => undefined,
+    onAdd: () => done.push('add'),
+  })
+  const track = { id: 'song', name: 'Песня', position: 2 } as PlayerTrack
+  waveform.draw({ track, analysis: undefined, duration: 60 })
+  for (const [name, detail] of [
+    ['click', 1],
+    ['click', 2],
+    ['dblclick', 2],
+  ] as const)
+    document.querySelector('canvas')?.dispatchEvent(new MouseEvent(name, { detail, clientX: 9 }))
+  expect(done.slice(-2)).toEqual([2, 'add'])
+})
