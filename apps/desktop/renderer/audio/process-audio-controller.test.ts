@@ -4,7 +4,7 @@ import type { ProcessAudioAcknowledgement } from '#contracts/audio/process-audio
 import { ownField } from '#contracts/core/shape.ts'
 import { createProcessAudioController, type ProcessAudioControllerOptions } from './process-audio-controller.ts'
 
-test('a program leaves the mixer only after the hall has heard the last of it, and a film at once', async () => {
+test('a program leaves the mixer only after the hall has heard the last of it, and a film at once, silent before all else', async () => {
   const log: string[] = []
   const airDelay = vi.fn(() => 200)
   const page = new EventTarget()
@@ -32,6 +32,9 @@ test('a program leaves the mixer only after the hall has heard the last of it, a
 
   tell('film', { enabled: true, externalApplication: false })
   await told('film')
+  tell('film leaves', { enabled: false })
+  await told('film leaves')
+  expect(log[log.indexOf('film') + 1]).toBe('audio.mute.set.v1 true')
   tell('film ends', { remove: true })
   await told('film ends')
   expect(airDelay).not.toHaveBeenCalled()

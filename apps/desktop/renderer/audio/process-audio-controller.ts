@@ -141,6 +141,9 @@ export function createProcessAudioController(options: ProcessAudioControllerOpti
     const isNew = !source
     source ??= await open(sourceId)
     if (!source) return port?.close()
+    // The next film is heard already, and on a busy machine all the rest takes its time.
+    const endsNow = source.bound && !enabled && !state.observeOnly
+    if (endsNow) await send(TYPES.mute, sourceId, { muted: true })
     try {
       await connect(state, source, port)
     } catch (failure) {
@@ -153,7 +156,7 @@ export function createProcessAudioController(options: ProcessAudioControllerOpti
     if (!state.observeOnly) {
       await send(TYPES.level, sourceId, { level: Math.min(1, Math.max(0, level)) })
       await send(TYPES.sourceRoutes, sourceId, { routes, ...(routeMix && { routeMix }) })
-      await send(TYPES.mute, sourceId, { muted: !enabled })
+      if (!endsNow) await send(TYPES.mute, sourceId, { muted: !enabled })
     }
     source.isHeardProgram = enabled && (state.externalApplication === true || state.screenCapture === true)
     await runtime.activateProcessing()
