@@ -66,6 +66,10 @@ export function createPlayerWaveform({ document, onSeek, onCue, onAdd }: PlayerW
   /** Where the song was before the last click. */
   let before: { readonly trackId: string; readonly position: number } | undefined
   canvas.addEventListener('click', ({ clientX, detail }) => {
+    // Pressed without a mouse, as by a controller, it is a button.
+    if (detail === 0) return onAdd()
+    // Whoever chose a place by mouse goes on elsewhere: a clicker still turns the pages on air.
+    canvas.blur()
     if (detail > 1) return
     const { track, duration } = shown
     const { left, width } = canvas.getBoundingClientRect()
@@ -77,11 +81,10 @@ export function createPlayerWaveform({ document, onSeek, onCue, onAdd }: PlayerW
     if (before) onSeek(before.trackId, before.position)
     onAdd()
   })
-  // For the keyboard it is a button.
   canvas.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' && event.key !== ' ') return
     event.preventDefault()
-    if (!event.repeat) onAdd()
+    if (!event.repeat) canvas.click()
   })
   layer.addEventListener('click', ({ target }) => {
     const marker = target instanceof Element ? target.closest<HTMLElement>('[data-cue-index]') : null
