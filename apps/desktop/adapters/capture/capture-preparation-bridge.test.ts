@@ -12,7 +12,7 @@ function desk({ timeoutMs = 60_000, whenThere = async () => {} } = {}) {
   const sent: { type: string; token: string }[] = []
   const page = { send: (_channel: string, message: { type: string; token: string }) => sent.push(message) }
   let answer = (_answer: object) => {}
-  const onPreparationFinished = vi.fn()
+  const [onPreparationFinished, onLate] = [vi.fn(), vi.fn()]
   const bridge = createCapturePreparationBridge({
     channels: {
       on(_channel, listener) {
@@ -23,6 +23,7 @@ function desk({ timeoutMs = 60_000, whenThere = async () => {} } = {}) {
     getWindow: () => ({ isDestroyed: () => false, page }) as unknown as StudioWindow,
     timeoutMs,
     whenThere,
+    onLate,
     onPreparationFinished,
   })
   const ready = { ok: true, ready: true, width: 1920, height: 1080, captureId: '1', frameSourceId: 'renderer-capture:a-1' }
@@ -32,6 +33,7 @@ function desk({ timeoutMs = 60_000, whenThere = async () => {} } = {}) {
     sent,
     answer: (more: object) => answer({ ...ready, token: lastToken(), ...more }),
     lastToken,
+    onLate,
     onPreparationFinished,
   }
 }
@@ -86,6 +88,18 @@ test('a page that still loads comes to Preview at once, and on air when it is th
   expect(seen).not.toHaveBeenCalled()
   load()
   await onAir
+})
+
+test('a page that was given up because its server is slow is told of once it is there', async () => {
+  let load = () => {}
+  const loaded = new Promise<void>((resolve) => (load = resolve))
+  const { bridge, answer, onLate } = desk({ timeoutMs: 20, whenThere: () => loaded })
+  const restored = bridge.prepare(camera, { surface: 'overlay' })
+  answer({})
+  await expect(restored).rejects.toMatchObject({ code: 'CAPTURE_FIRST_FRAME_TIMEOUT' })
+  expect(onLate).not.toHaveBeenCalled()
+  load()
+  await expect.poll(() => onLate.mock.calls).toEqual([['camera']])
 })
 
 test('an outgoing source that is gone is not waited for, until it is back', async () => {

@@ -39,6 +39,8 @@ export interface CapturePreparationBridgeOptions {
   readonly prepareAudio?: (material: Material, request: CaptureSoundRequest) => Promise<CaptureApplicationSound | undefined>
   /** Ends when a source that delivers pictures shows what the material wants, and no longer what was there before. */
   readonly whenThere?: (material: Material) => Promise<unknown> | undefined
+  /** A source is there that was given up for its lateness. */
+  readonly onLate?: (materialId: string) => void
   /** A preparation has ended, whatever came of it. */
   readonly onPreparationFinished?: (material: Material) => void
 }
@@ -118,6 +120,7 @@ export function createCapturePreparationBridge({
   timeoutMs = 15_000,
   prepareAudio = async () => undefined,
   whenThere = () => undefined,
+  onLate = () => {},
   onPreparationFinished = () => {},
 }: CapturePreparationBridgeOptions) {
   const pending = new Map<string, Pending>()
@@ -188,7 +191,11 @@ export function createCapturePreparationBridge({
           isPreparationCurrent: () => disposing === undefined && live.has(token),
         },
       )
-      if (!isCurrent()) return releaseSound(sound?.resourceLease)
+      if (!isCurrent()) {
+        releaseSound(sound?.resourceLease)
+        if (waiting.timedOut && !disposing) onLate(material.id)
+        return
+      }
       if (waiting.ended) throw codedError('CAPTURE_SOURCE_ENDED', 'Источник завершился во время подготовки.')
       pending.delete(token)
       accepted.set(token, { key: keyOf(material), frameSourceId: ready.frameSourceId, ended: false })

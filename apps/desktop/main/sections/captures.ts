@@ -54,6 +54,7 @@ function buildPreparation(root: Root): CapturePreparationBridge {
       const [browsers, page] = [root.find('managedBrowsers'), captureSourceOf(material)]
       return page.captureKind === 'browser' ? browsers?.arriving(browsers.slotOf(page)) : undefined
     },
+    onLate: (materialId) => fillStages(root, materialId),
     onPreparationFinished: (material) => root.find('captureSelection')?.finish(captureSourceOf(material).captureId),
   })
   root.atShutdown('capture-preparation', 1, bridge.dispose)
@@ -227,6 +228,11 @@ function buildDeckLink(root: Root): void {
 }
 
 /** A source is there that may have been missing. */
+function fillStages(root: Root, materialId: string): void {
+  root.need('lateMaterials').bringBack(materialId)
+  root.need('materialRefresh').reviveLate(materialId)
+}
+
 function refreshScenes(root: Root): void {
   const end = root
     .need('operatorChannels')
@@ -234,8 +240,7 @@ function refreshScenes(root: Root): void {
       const project = root.need('projectCoordinator').snapshot()
       const isCapture = project?.workspace.materials.some(({ id, kind }) => id === materialId && kind === 'capture')
       if (!isFilledText(materialId) || !isCapture) throw new Error('CAPTURE_NOT_FOUND')
-      root.need('lateMaterials').bringBack(materialId)
-      root.need('materialRefresh').reviveLate(materialId)
+      fillStages(root, materialId)
     })
   root.atShutdown('subscriptions', 6, end)
 }
