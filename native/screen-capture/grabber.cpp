@@ -17,6 +17,8 @@ namespace {
 
 /** How long a thread sleeps at most, so that it notices that it is to end. */
 constexpr int64_t kLongestRest = 100'000;
+/** How long a window that has appeared may be bare: its program draws in it only then. */
+constexpr int64_t kFirstDrawing = 250'000;
 
 /** Hears what is drawn in one window or on the screen. */
 class DrawingWatch {
@@ -65,6 +67,12 @@ class DrawingWatch {
     });
   }
 
+  /** Until when a picture that was read just now may show a bare window: what happened before it was told with it. */
+  int64_t bareUntil() {
+    listen();
+    return bareUntil_;
+  }
+
   bool news = true;
   bool gone = false;
 
@@ -72,6 +80,7 @@ class DrawingWatch {
   void listen() {
     while (const auto event = owned(xcb_poll_for_event(x_))) {
       const int type = event->response_type & 0x7f;
+      if (type == XCB_MAP_NOTIFY) bareUntil_ = nowMicroseconds() + kFirstDrawing;
       news = news || type == drawn_ || type == XCB_CONFIGURE_NOTIFY || type == XCB_MAP_NOTIFY;
       gone = gone || type == XCB_DESTROY_NOTIFY;
     }
@@ -82,6 +91,7 @@ class DrawingWatch {
   int drawn_ = 0;
   xcb_damage_damage_t damage_ = 0;
   xcb_xfixes_region_t region_ = XCB_NONE;
+  int64_t bareUntil_ = 0;
 };
 
 /** The mouse pointer, which no picture of the screen holds. */
@@ -150,7 +160,13 @@ struct Grabber::Work {
       const int64_t began = nowMicroseconds();
       // A little faster than asked: so it falls into step with whatever it follows.
       due = std::max(due + period * 97 / 100, began + period / 2);
-      if (publish(screen.read(now), now, pointer)) continue;
+      const ScreenImage image = screen.read(now);
+      if (const int64_t drawn = drawing.bareUntil(); began < drawn) {
+        drawing.news = true;
+        due = drawn;
+        continue;
+      }
+      if (publish(image, now, pointer)) continue;
       // A minimised window has no picture now; the last one stands.
       drawing.news = true;
       due = began + kLongestRest;
