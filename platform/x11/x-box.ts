@@ -280,6 +280,8 @@ export async function openXBox(options: XBoxOptions) {
     },
     async adoptPage(window: number): Promise<void> {
       const { width, height } = stageIn({ ...now.contentBounds, x: 0, y: 0 })
+      // Without a colour of its own it covers the page before it only with what it has painted.
+      x.send(Request.ChangeAttributes, 0, words(window, BACKGROUND_PICTURE, 0))
       await adopt(window, stage, { x: 0, y: 0, width, height })
     },
     /** Shows one of the pages alone. */
