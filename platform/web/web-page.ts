@@ -279,7 +279,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     async reload() {
       await leave()
       // Where the page can't be reached, the operator reads why.
-      await (isReached ? session.send('Page.reload') : ask(address))
+      await (isReached || !address ? session.send('Page.reload') : ask(address))
     },
     async press(key) {
       const stroke = { key, code: key, windowsVirtualKeyCode: KEY_CODES[key] }
