@@ -281,7 +281,10 @@ export function createPageShows<Paged extends PagedMaterial, Turned>({
   function adoptPage(surface: MaterialSurface, materialId: string | null, presentation: Presentation): Paged | undefined {
     const paged = presentation?.kind === kind && materialId !== null ? materials.get(materialId) : undefined
     const page = ownField(presentation, pageField)
-    if (paged && typeof page === 'number') paged.sessions[surface].page = page
+    if (!paged || typeof page !== 'number') return paged
+    paged.sessions[surface].page = page
+    // Where it came from somebody may have turned on meanwhile: then its picture has gone.
+    if (!paged.isPrepared(page)) paged.prepare(page).catch(() => undefined)
     return paged
   }
 

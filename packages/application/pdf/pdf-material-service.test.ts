@@ -5,6 +5,7 @@ import type { PdfEvent } from '#contracts/pdf/pdf-event.ts'
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import { testMaterial } from '#contracts/project/test-project.ts'
+import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
 import { createPlayedProject } from '../image/played-images.ts'
 import { createPdfMaterialService } from './pdf-material-service.ts'
 
@@ -141,4 +142,18 @@ test('a document that has lost pages since it was saved stands on its last one',
   const { service, projectCoordinator } = desk([testMaterial('old', 'pdf', { source, positions: { program: 7 } })])
   await service.synchronizeProject(projectCoordinator.snapshot()!)
   await vi.waitFor(() => expect(service.snapshotPositions()['old']).toMatchObject({ program: PAGES, preview: 1 }))
+})
+
+test('a page that comes to Preview has its picture, also when the program it came from was turned on just then', async () => {
+  const { service } = desk()
+  await service.importPdf({ location: '/talk.pdf', catalogScope: 'studio' })
+  const turnTo = (page: number) => service.selectPage({ materialId: 'talk', page, surface: 'program', purpose: 'navigation' })
+  await turnTo(3)
+  const source = await service.resolveSceneSource('talk', { surface: 'preview', sourceSurface: 'program' })
+  await turnTo(2)
+  const scene = { revision: 1, previewMaterialId: 'talk', programMaterialId: null }
+  const presentation = (source ?? expect.fail()).presentation as ScenePresentation
+  service.commitScene({ type: 'scene.preview.changed.v1', scene, presentation })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(service.getFrame('talk', 3)).toMatchObject({ page: 3 })
 })
