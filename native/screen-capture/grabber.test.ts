@@ -2,14 +2,14 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { connectX, words } from '#platform/x11/x-connection.ts'
 import { startScreen } from '../../tests/screen.ts'
-import { loadOutputView } from '../output-view/index.ts'
-import { pictureOf } from '../tests/pictures.ts'
 import { loadScreenCapture } from './index.ts'
+import { watchColours } from './seen-colours.ts'
 
 const Request = { CreateWindow: 1, ChangeAttributes: 2, MapWindow: 8, UnmapWindow: 10, ClearArea: 61 } as const
 const BACKGROUND = 1 << 1
 const OVERRIDE_REDIRECT = 1 << 9
 const [BARE, DRAWN, LATER] = [0xff0000, 0x0000ff, 0x00ff00]
+const [RED, BLUE, LIME] = ['255,0,0,255', '0,0,255,255', '0,255,0,255']
 
 test('a window that appears again is not shown before its program has drawn in it', async () => {
   const screen = await startScreen()
@@ -29,20 +29,9 @@ test('a window that appears again is not shown before its program has drawn in i
   x.send(Request.MapWindow, 0, words(window))
 
   const grabber = loadScreenCapture().openGrabber(screen.display, { window }, 60)
-  const view = loadOutputView()
-  const seen: number[] = []
-  let generation = 0
-  async function until(colour: number): Promise<void> {
-    for (; seen.at(-1) !== colour; await sleep(5)) {
-      const texture = view.acquireFrameProviderSharedTexture(grabber.handle, generation)
-      if (!texture) continue
-      generation = texture.generation
-      const [red, green, blue] = pictureOf(texture.textureInfo).at(32, 18)
-      texture.release()
-      seen.push((red << 16) | (green << 8) | blue)
-    }
-  }
-  await until(DRAWN)
+  onTestFinished(grabber.close)
+  const { seen, until } = watchColours(grabber.handle, [32, 18])
+  await until(BLUE)
   x.send(Request.UnmapWindow, 0, words(window))
   x.send(Request.ChangeAttributes, 0, words(window, BACKGROUND, BARE))
   x.send(Request.MapWindow, 0, words(window))
@@ -50,8 +39,7 @@ test('a window that appears again is not shown before its program has drawn in i
   paint(DRAWN)
   await sleep(500)
   paint(LATER)
-  await until(LATER)
-  expect(seen).not.toContain(BARE)
-  grabber.close()
+  await until(LIME)
+  expect(seen).not.toContain(RED)
   x.close()
 })

@@ -1,12 +1,10 @@
 import { rm } from 'node:fs/promises'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openWebWindow } from '#platform/web/web-window.ts'
 import { startScreen } from '../../tests/screen.ts'
 import { temporaryFolder } from '../../tests/studio.ts'
-import { loadOutputView } from '../output-view/index.ts'
-import { pictureOf } from '../tests/pictures.ts'
 import { loadScreenCapture } from './index.ts'
+import { watchColours } from './seen-colours.ts'
 
 const HEAD = 80
 const nothing = () => undefined
@@ -37,19 +35,7 @@ test('one web page gives way to another without a picture of neither', async () 
   const place = { window: Number(/\d+/.exec(window.sourceId)?.[0]) }
   const grabber = loadScreenCapture().openGrabber(screen.display, place, 60)
   onTestFinished(grabber.close)
-  const view = loadOutputView()
-  const seen: string[] = []
-  let generation = 0
-  async function until(colour: string): Promise<void> {
-    for (; seen.at(-1) !== colour; await sleep(5)) {
-      const texture = view.acquireFrameProviderSharedTexture(grabber.handle, generation)
-      if (!texture) continue
-      generation = texture.generation
-      const shown = pictureOf(texture.textureInfo).at(100, 100).join()
-      texture.release()
-      if (shown !== seen.at(-1)) seen.push(shown)
-    }
-  }
+  const { seen, until } = watchColours(grabber.handle, [100, 100])
   const [BLUE, LIME] = ['0,0,255,255', '0,255,0,255']
   await until(BLUE)
   seen.length = 0
