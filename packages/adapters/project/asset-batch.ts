@@ -28,8 +28,6 @@ export interface Media {
   readonly itemPaths: readonly string[] | null
   /** The SHA-256 that an overlay's own picture must have. */
   readonly digest: string | null
-  /** Where an earlier save has put the folder: only the pictures that have come since are added there. */
-  readonly copied?: string | undefined
 }
 
 /** Where the copy of some media lies, and for a folder the copies of its pictures. */
@@ -40,8 +38,6 @@ export interface Asset {
 
 interface Copy {
   readonly asset: Asset
-  /** All that this save makes for the asset lies in here. */
-  readonly root: string
   /** For a picture of a folder: where that was, and on which disk. */
   readonly folder?: { readonly path: string; readonly dev: number }
   readonly from: string
@@ -62,9 +58,6 @@ const KEPT_FREE_BYTES = 128 * 1024 * 1024
 const ARRIVAL_MS = 5_000
 const ARRIVAL_LOOK_MS = 200
 
-/** By the place of each folder that was copied since the start: where its pictures were, and where their copies lie. */
-const pictureCopies = new Map<string, Map<string, string>>()
-
 /** All that one save copies into the assets folder: nothing is written before `copy`, and `remove` takes all of it back. */
 export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderLister) {
   const folder = join(assetFolder, randomUUID())
@@ -75,34 +68,28 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
 
   /** Gives media their place in the batch, one for all who mean the same. Null when a folder has no pictures to give. */
   async function place(media: Media): Promise<Asset | null> {
-    const key = JSON.stringify(media)
+    const key = JSON.stringify([media.path, media.isFolder, media.itemPaths, media.digest])
     let asset = planned.get(key)
     if (asset === undefined) planned.set(key, (asset = await plan(media)))
     return asset
   }
 
-  async function plan({ path, isFolder, itemPaths: chosen, digest, copied }: Media): Promise<Asset | null> {
+  async function plan({ path, isFolder, itemPaths, digest }: Media): Promise<Asset | null> {
     if (!isFolder) {
-      const root = join(folder, String(++sources))
-      const asset = { location: join(root, assetName(path)) }
-      copies.push({ asset, root, from: path, to: asset.location, digest })
+      const asset = { location: join(folder, String(++sources), assetName(path)) }
+      copies.push({ asset, from: path, to: asset.location, digest })
       return asset
     }
     // Whatever is wrong with one folder, it must not keep the work unsaved.
-    const listing = await imageFolders.list(path, { itemPaths: chosen }).catch(() => null)
+    const listing = await imageFolders.list(path, { itemPaths }).catch(() => null)
     const found = await lookAt(path).catch(() => null)
     if (listing === null || found === null) return null
     const source = { path, dev: found.dev }
-    const earlier = pictureCopies.get(copied ?? '')
-    const root = copied && earlier ? join(copied, basename(folder)) : join(folder, String(++sources))
-    const itemPaths: string[] = []
-    const asset = { location: copied && earlier ? copied : root, itemPaths }
-    for (const [index, { location: from }] of listing.items.entries()) {
-      const present = earlier?.get(from)
-      const to = present ?? join(root, String(index + 1), assetName(from))
-      itemPaths.push(to)
-      if (!present) copies.push({ asset, root, folder: source, from, to, digest: null })
-    }
+    const location = join(folder, String(++sources))
+    const from = listing.items.map((item) => item.location)
+    const asset = { location, itemPaths: from.map((picture, index) => join(location, String(index + 1), assetName(picture))) }
+    for (const [index, to] of asset.itemPaths.entries())
+      copies.push({ asset, folder: source, from: from[index] ?? '', to, digest: null })
     return asset
   }
 
@@ -127,43 +114,29 @@ export function createAssetBatch(assetFolder: string, imageFolders: ImageFolderL
     if (!(await lstat(assetFolder)).isDirectory()) throw new Error('Каталог файлов проекта не может быть ссылкой.')
     const copyOne = async (one: Copy): Promise<void> => {
       if (lost.has(one.asset)) return
-      try {
-        await copyMedia(one, requireRoom, signal)
-        if (one.folder) noteCopy(one)
-      } catch (error) {
+      await copyMedia(one, requireRoom, signal).catch(async (error: unknown) => {
         if (!(error instanceof UnreadableMedia)) throw error
         if (await isDeleted(one, error)) deleted.set(one.asset, [...(deleted.get(one.asset) ?? []), basename(one.from)])
         else lost.add(one.asset)
-      }
+      })
     }
     // A share that falls silent meanwhile may keep one thread, and no more.
     await inParallel(copies, copyOne, shareOf(assetFolder) === undefined ? undefined : 1)
     const kept = copies.filter(({ asset }) => !lost.has(asset))
     if (kept.length === 0) await remove()
-    else await discard(copies.filter(({ asset }) => lost.has(asset)))
-    const parents = new Set(kept.flatMap(({ to, root }) => [dirname(dirname(to)), dirname(root), assetFolder]))
-    for (const path of parents) await flushFolder(path)
+    else for (const { location, itemPaths } of lost) await rm(itemPaths ? location : dirname(location), { recursive: true })
+    const parents = new Set(kept.map(({ to }) => dirname(dirname(to))))
+    for (const path of [...parents, ...(kept.length > 0 ? [folder, assetFolder] : [])]) await flushFolder(path)
     return { lost, deleted }
   }
 
   async function remove(): Promise<void> {
     await rm(folder, { recursive: true, force: true })
-    await discard(copies)
     // The folder above stays when earlier saves have copies there.
     await rmdir(assetFolder).catch(() => {})
   }
 
   return Object.freeze({ place, copy, remove })
-}
-
-function noteCopy({ asset, from, to }: Copy): void {
-  const known = pictureCopies.get(asset.location) ?? new Map<string, string>()
-  pictureCopies.set(asset.location, known.set(from, to))
-}
-
-async function discard(copies: readonly Copy[]): Promise<void> {
-  for (const { asset, from } of copies) pictureCopies.get(asset.location)?.delete(from)
-  for (const root of new Set(copies.map((one) => one.root))) await rm(root, { recursive: true, force: true })
 }
 
 /** Makes a private folder with its parents. The system's own way to do so answers "not found" for a disk without room. */

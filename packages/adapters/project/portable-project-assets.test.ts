@@ -163,39 +163,6 @@ test('a picture that was deleted leaves its place empty, and the others of its f
   expect((await writeAtomic(file, open)).missingFiles).toEqual([])
 })
 
-test('pictures that join a folder after a save are all that the next one copies, and those deleted since stay in the project', async () => {
-  const paths = [await media('photos/a.png'), await media('photos/b.png')]
-  const source = { uri: 'external-folder:1', lastKnownPath: join(folder, 'media/photos'), itemPaths: paths }
-  const document = project([testMaterial('photos', 'image-folder', { source })])
-  const open = bound(document, await writeAtomic(file, document))
-  const [batch = ''] = await readdir(assets)
-  const copied = open.workspace.materials[0]?.source
-  Object.assign(copied ?? {}, { ...source, uri: copied?.uri, itemPaths: [await media('photos/c.png'), ...paths] })
-  await rm(paths[0] ?? '')
-
-  const second = await writeAtomic(file, open)
-  expect(second.missingFiles).toEqual([])
-  const copies = bound(open, second).workspace.materials[0]?.source.itemPaths ?? []
-  expect(await Promise.all(copies.map((path) => readFile(path, 'utf8')))).toEqual([
-    'photos/c.png',
-    'photos/a.png',
-    'photos/b.png',
-  ])
-  expect(await readdir(assets)).toEqual([batch])
-  expect(await readdir(join(assets, batch, '1'))).toHaveLength(3)
-
-  // A save that fails takes back only what it has added.
-  Object.assign(copied ?? {}, { itemPaths: [...paths, '/proc/self/mem'] })
-  expect((await writeAtomic(file, open)).missingFiles).toHaveLength(1)
-  expect(await Promise.all(copies.map((path) => readFile(path, 'utf8')))).toHaveLength(3)
-
-  // Once the project's own folder is gone they all come from where they are.
-  await rm(dirname(file), { recursive: true })
-  Object.assign(copied ?? {}, { itemPaths: [paths[1]] })
-  const [copy = ''] = bound(open, await writeAtomic(file, open)).workspace.materials[0]?.source.itemPaths ?? []
-  expect(await readFile(copy, 'utf8')).toBe('photos/b.png')
-})
-
 test('what is missing is told and keeps its reference', async () => {
   const gone = film('gone', join(folder, 'gone.mp4'))
   const empty = { uri: 'external-folder:2', lastKnownPath: join(folder, 'empty') }

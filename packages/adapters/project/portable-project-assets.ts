@@ -53,7 +53,7 @@ export async function preparePortableProjectAssets(
         continue
       }
       for (const name of deleted.get(asset) ?? []) missingFiles.push({ ...describe(reference), name })
-      if (media?.isInPlace === false) origins.set(asset.location, { ...media, copied: undefined })
+      if (media?.isInPlace === false) origins.set(asset.location, media)
       fileBindings.push(bind(reference, asset, projectFolder))
     }
   } catch (error) {
@@ -90,9 +90,7 @@ async function findMedia(
     if (!(await isReadable(path))) continue
     const pictures = isFolder ? [itemPaths, ownPictures].find((list) => Array.isArray(list) && list.length > 0) : undefined
     const digest = !isFolder && typeof assetId === 'string' && /^[0-9a-f]{64}$/.test(assetId) ? assetId : null
-    // Pictures may have come into the folder since an earlier save has copied it: the project still names that copy.
-    const hasCopy = isFolder && referred?.startsWith(assetFolder + sep) && (await isThere(referred, isFolder))
-    return { isInPlace: false, path, isFolder, itemPaths: pictures ?? null, digest, copied: hasCopy ? referred : undefined }
+    return { isInPlace: false, path, isFolder, itemPaths: pictures ?? null, digest }
   }
   for (let origin = origins.get(lastKnownPath ?? ''); origin; origin = origins.get(origin.path))
     if ((await isThere(origin.path, isFolder)) && (await isReadable(origin.path))) return origin

@@ -12,8 +12,7 @@ export interface FolderPicturesOptions {
 }
 
 /** The pictures of one folder, prepared when they are asked for. The first and those shown stay; of the others the last few. */
-export function createFolderPictures({ items: found, images, shown }: FolderPicturesOptions) {
-  const items = [...found]
+export function createFolderPictures({ items, images, shown }: FolderPicturesOptions) {
   /** The least recently used first. */
   const prepared = new Map<number, PreparedImage>()
   const pending = new Map<number, Promise<PreparedImage>>()
@@ -72,26 +71,13 @@ export function createFolderPictures({ items: found, images, shown }: FolderPict
     for (const [index, image] of prepared) image.relocate(places[index - 1] ?? '')
   }
 
-  /** They come last: no other picture gets a new number. */
-  function add(more: readonly ImageFolderItem[]): void {
-    items.push(...more)
-    locations.push(...more.map(({ location }) => location))
-  }
-
   function close(): void {
     closed = true
     for (const image of prepared.values()) void image.dispose()
     prepared.clear()
   }
 
-  return Object.freeze({
-    items: items as readonly ImageFolderItem[],
-    prepare,
-    get: (index: number) => prepared.get(index),
-    relocate,
-    add,
-    close,
-  })
+  return Object.freeze({ prepare, get: (index: number) => prepared.get(index), relocate, close })
 }
 
 export type FolderPictures = ReturnType<typeof createFolderPictures>

@@ -12,12 +12,7 @@ import { isFileSilence } from '#contracts/material/file-silence.ts'
 import type { MaterialRemovedEvent } from '#contracts/material/material-event.ts'
 import type { MaterialImportPayload } from '#contracts/material/material-import.ts'
 import { DEFAULT_PICTURE_SETTINGS } from '#contracts/material/picture-settings.ts'
-import {
-  isLiveMaterialSurface,
-  isMaterialSurface,
-  MATERIAL_SURFACES,
-  type MaterialSurface,
-} from '#contracts/presentation/material-surfaces.ts'
+import { isMaterialSurface, MATERIAL_SURFACES, type MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { SceneSource, SceneSourceRequest } from '#contracts/scene/scene-source.ts'
 import { toNumber } from '#contracts/core/to-number.ts'
@@ -45,12 +40,6 @@ type Payload<Type extends ImageFolderCommand['type']> = Extract<ImageFolderComma
 interface LoadedImageFolder extends PagedMaterial {
   readonly listing: ImageFolderListing
   readonly pictures: FolderPictures
-  /** Shows whatever lies in its folder, and not a list that a project has made. */
-  readonly isWhole: boolean
-  /** Pictures that the project has copies of. */
-  readonly copied: Set<string>
-  /** Pictures that were deleted before that: no project is to name them. */
-  readonly lost: Set<string>
 }
 
 const refuse = (code: string, message: string) => codedError(`IMAGE_FOLDER_${code}`, message)
@@ -84,9 +73,7 @@ export function createImageFolderMaterialService({
     idFactory,
     publish,
     load,
-    relocate: ({ listing, pictures, pageCount, copied, lost }, { source: { lastKnownPath, itemPaths } }) => {
-      if (lastKnownPath !== listing.location)
-        for (const { location } of pictures.items) if (!lost.has(location)) copied.add(location)
+    relocate: ({ pictures, pageCount }, { source: { itemPaths } }) => {
       // With more or fewer it is another show, which begins when the project is opened again.
       if (itemPaths?.length === pageCount) pictures.relocate(itemPaths)
     },
@@ -96,7 +83,6 @@ export function createImageFolderMaterialService({
     failureCode: 'IMAGE_FOLDER_IMPORT_FAILED',
   })
   const { loaded: folders, find: findMaterial } = library
-  const looks = new Map<LoadedImageFolder, Promise<void>>()
   let disposed = false
 
   const shows = createPageShows({
@@ -130,54 +116,8 @@ export function createImageFolderMaterialService({
     // Shows mostly go on to the next picture: it is ready by then.
     const { page } = folder.sessions[surface]
     if (!isSearch && page < folder.pageCount) folder.prepare(page + 1).catch(() => {})
-    if (!isSearch) void takeNewPictures(folder, surface)
     const type = isSearch ? 'image-folder.scrub.preview.v1' : 'image-folder.item.changed.v1'
     return publishSurface<ImageFolderItemEvent>(type, folder.id, surface)
-  }
-
-  /** A photographer fills his folder while it is shown: what has come since joins the end of the show. */
-  async function takeNewPictures(folder: LoadedImageFolder, surface: MaterialSurface): Promise<void> {
-    if (!folder.isWhole) return
-    const look = looks.get(folder) ?? findNewPictures(folder, surface).finally(() => looks.delete(folder))
-    looks.set(folder, look)
-    await look
-  }
-
-  /** Of the folders that a save copies, it is to have all that has come until then. */
-  async function whenComplete(): Promise<void> {
-    const copied = [...folders.values()].filter(({ id, listing }) => findMaterial(id)?.source.lastKnownPath === listing.location)
-    await Promise.all(copied.map((folder) => takeNewPictures(folder, 'program')))
-  }
-
-  async function findNewPictures(folder: LoadedImageFolder, surface: MaterialSurface): Promise<void> {
-    const { id, pictures, listing, sessions, copied, lost } = folder
-    const found = await folderSource.list(listing.location).catch(() => undefined)
-    if (!found || folders.get(id) !== folder || !findMaterial(id)) return
-    const known = new Set(pictures.items.map(({ location }) => location))
-    const added = found.items.filter(({ location }) => !known.has(location))
-    // With none of the known left it is another card of the camera: the next save would lose what the last one has copied.
-    if (added.length === found.items.length) return
-    const present = new Set(found.items.map(({ location }) => location))
-    for (const location of known)
-      if (present.has(location)) lost.delete(location)
-      else if (!copied.has(location)) lost.add(location)
-    if (added.length === 0) return
-
-    const numbers = added.map((_, index) => folder.pageCount + 1 + index)
-    pictures.add(added)
-    // A random show has them in its present round.
-    for (const session of Object.values(sessions)) session.shuffled &&= [...session.shuffled, ...numbers]
-    projectCoordinator.updateActive((document) => {
-      const material = requireMaterial(id, document)
-      // As long as the operator has given it no name of his own.
-      material.name = material.name.replace(/(?<= · )\d+(?= фото$)/, String(folder.pageCount))
-      material.settings.itemCount = folder.pageCount
-      // The next save copies them from there, in the order of the show.
-      material.source.lastKnownPath = listing.location
-      material.source.itemPaths = pictures.items.map(({ location }) => location).filter((location) => !lost.has(location))
-    })
-    // The card shows where the folder was turned last.
-    for (const each of [...MATERIAL_SURFACES, surface]) publishPlayback(id, each)
   }
 
   function publishFailure(materialId: string, surface: MaterialSurface, error: unknown): void {
@@ -208,8 +148,7 @@ export function createImageFolderMaterialService({
     positions = {},
   }: Pick<Material, 'id' | 'source' | 'positions'>): Promise<LoadedImageFolder> {
     // Projects of the previous generation hold an empty list where nothing was chosen.
-    const isWhole = !itemPaths?.length
-    const listing = await folderSource.list(lastKnownPath, { itemPaths: isWhole ? null : itemPaths })
+    const listing = await folderSource.list(lastKnownPath, { itemPaths: itemPaths?.length ? itemPaths : null })
     const { items } = listing
     const sessions = createPageSessions((surface) => savedIndex(positions[surface], items.length))
     const pictures = createFolderPictures({ items, images, shown: () => shownPages(sessions) })
@@ -222,20 +161,7 @@ export function createImageFolderMaterialService({
       throw error
     }
     const isPrepared = (index: number) => pictures.get(index) !== undefined
-    return Object.freeze({
-      id,
-      listing,
-      pictures,
-      isWhole,
-      copied: new Set<string>(),
-      lost: new Set<string>(),
-      sessions,
-      get pageCount() {
-        return pictures.items.length
-      },
-      isPrepared,
-      prepare: pictures.prepare,
-    })
+    return Object.freeze({ id, listing, pictures, sessions, pageCount: items.length, isPrepared, prepare: pictures.prepare })
   }
 
   async function prepareFrom(pictures: FolderPictures, wanted: number, count: number): Promise<number> {
@@ -322,7 +248,6 @@ export function createImageFolderMaterialService({
     const session = folder?.sessions[sourceSurface]
     const settings = findMaterial(materialId)?.settings
     if (!folder || !session || !settings) return null
-    if (surface === sourceSurface && !isLiveMaterialSurface(surface)) void takeNewPictures(folder, surface)
     const index = shownPage(session)
     const picture = folder.pictures.get(index)
     if (!picture) return null
@@ -371,7 +296,6 @@ export function createImageFolderMaterialService({
     synchronizeProject,
     resolveSceneSource,
     whenPrepared: library.whenPrepared,
-    whenComplete,
     currentEvents,
     getRuntimeLocation,
     getSurfaceState,
@@ -398,7 +322,7 @@ const pictureUrl = (materialId: string, surface: MaterialSurface, index: number)
 /** A project may have been saved with more pictures than the folder holds now. */
 const savedIndex = (position: unknown, count: number): number => Math.min(count, Math.max(1, Math.trunc(toNumber(position)) || 1))
 
-function frameOf({ id, pictures, sessions, pageCount }: LoadedImageFolder, surface: MaterialSurface) {
+function frameOf({ id, listing, pictures, sessions, pageCount }: LoadedImageFolder, surface: MaterialSurface) {
   const index = shownPage(sessions[surface])
   const picture = pictures.get(index)
   if (!picture) return undefined
@@ -407,7 +331,7 @@ function frameOf({ id, pictures, sessions, pageCount }: LoadedImageFolder, surfa
   const frame: ImageFolderFrame = {
     index,
     count: pageCount,
-    name: pictures.items[index - 1]?.name ?? '',
+    name: listing.items[index - 1]?.name ?? '',
     width,
     height,
     thumbnailUrl,

@@ -106,7 +106,6 @@ function buildImageFolders(root: Root): void {
   root.contribute('sceneSourceOwners', 2, folders)
   root.contribute('restoreOwners', 3, { name: 'Папки фото', restore: folders.synchronizeProject })
   root.contribute('positionTables', 2, folders.snapshotPositions)
-  root.contribute('idleBeforeSave', 2, folders.whenComplete)
   root.contribute('materialReleases', 2, { kind: 'image-folder', release: async (id) => folders.releaseMaterial(id) })
   root.contribute('sceneFollowers', 2, (event) => {
     folders.commitScene(event)
