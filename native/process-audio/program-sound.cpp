@@ -118,7 +118,8 @@ void ProgramSound::follow() {
     }
     taps_.remove(playback);
     if (ours && !isHere) server.sendAway(playback, output_);
-    if (!ours && isHere) letGo(playback, what.process);
+    // On PipeWire a program that begins plays nowhere for a moment. Without a silent output that must not pass for being here.
+    if (!ours && isHere && output_ != PA_INVALID_INDEX) letGo(playback, what.process);
   }
 }
 
