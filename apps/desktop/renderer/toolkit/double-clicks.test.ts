@@ -24,4 +24,8 @@ test('two presses of a key right after each other take once', () => {
     target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
   const [take, next] = document.querySelectorAll('button')
   expect([take!, take!, next!, next!, take!].map(press)).toEqual([true, false, true, true, true])
+  // As in the queue, whose buttons are drawn anew with each step.
+  const drawnAnew = take!.cloneNode() as Element
+  take!.replaceWith(drawnAnew)
+  expect(press(drawnAnew)).toBe(false)
 })

@@ -21,13 +21,15 @@ export function takeDoubleClicksAsOne(document: Document): void {
   }
   for (const name of ['mousedown', 'click', 'dblclick'] as const) document.addEventListener(name, refuseSecond, { capture: true })
 
-  let last = { target: null as EventTarget | null, at: 0 }
+  let last = { target: null as Element | null, at: 0 }
   function refuseSecondKey(event: KeyboardEvent): void {
     const { key, target, timeStamp: at } = event
-    if (key !== 'Enter' && key !== ' ') return
-    const isSecond = target === last.target && at - last.at < TREMBLE_MS
+    if ((key !== 'Enter' && key !== ' ') || !(target instanceof Element)) return
+    // The queue draws its buttons anew with each step, and the new one gets the keys.
+    const isSame = target === last.target || last.target?.isConnected === false
+    const isSecond = isSame && at - last.at < TREMBLE_MS
     last = { target, at }
-    if (isSecond && target instanceof Element && target.matches(PRESSED_ONCE)) event.preventDefault()
+    if (isSecond && target.matches(PRESSED_ONCE)) event.preventDefault()
   }
   document.addEventListener('keydown', refuseSecondKey, { capture: true })
 }
