@@ -48,10 +48,18 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
     await office.ask('export', { path, pdf }, patient)
     return new Set(Array.from(readFileSync(pdf, 'latin1').matchAll(/\/BaseFont\/\w+\+(\w+)/g), ([, name]) => name))
   }
-  const text = ['Calibri Light', 'Segoe UI', 'Verdana', 'Impact']
+  const closest = {
+    'Calibri Light': 'Carlito',
+    'Segoe UI': 'LiberationSans',
+    Verdana: 'DejaVuSans',
+    Impact: 'LiberationSansNarrow',
+    'Lucida Console': 'DejaVuSansMono',
+    Consolas: 'DejaVuSlimMono',
+  }
+  const text = Object.keys(closest)
     .map((font) => `</a:t></a:r><a:r><a:rPr><a:latin typeface="${font}"/></a:rPr><a:t>Доклад`)
     .join('')
-  expect(await fontsOf(text)).toEqual(new Set(['Carlito', 'LiberationSans', 'DejaVuSans', 'LiberationSansNarrow']))
+  expect(await fontsOf(text)).toEqual(new Set(Object.values(closest)))
   // An emoji would leave a hole.
   expect(await fontsOf('شركة © 2026')).not.toContain('NotoColorEmoji')
 })

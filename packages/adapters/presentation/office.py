@@ -49,8 +49,16 @@ SETTINGS = {
 WINGDINGS = """<item oor:path="/org.openoffice.Office.Common/Font/Substitution/FontPairs"><node oor:name="_0" oor:op="replace">
 <prop oor:name="ReplaceFont"><value>Wingdings</value></prop><prop oor:name="SubstituteFont"><value>OpenSymbol</value></prop>
 <prop oor:name="Always"><value>true</value></prop></node></item>"""
-# The system has none of these, and would take wider letters for them, or mere signs for "Impact".
-CLOSEST = {'Calibri Light': 'Carlito', 'Comic Sans MS': 'Liberation Sans', 'Impact': 'Liberation Sans Narrow', 'Verdana': 'DejaVu Sans'}
+# The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
+# for code letters that don't stand below each other.
+CLOSEST = {
+    'Calibri Light': 'Carlito',
+    'Comic Sans MS': 'Liberation Sans',
+    'Consolas': 'DejaVu Slim Mono',
+    'Impact': 'Liberation Sans Narrow',
+    'Verdana': 'DejaVu Sans',
+    **dict.fromkeys((' Code', ' Console', ' Mono', 'Menlo', 'Monaco', 'Sans Typewriter'), 'DejaVu Sans Mono'),
+}
 WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
 RARE_SIGNS = '⏭-⏯⏱⏲⏸-⏺Ⓜ⛈⛏⛑⛓⛩⛰⛱⛴⛷-⛹⤴⤵'  # Only emoji fonts have these.
 EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}{RARE_SIGNS}]')
@@ -99,11 +107,29 @@ def write_settings():
         mark.write_text(text)
 
 
+def make_code_letters():
+    """Most code on slides is set in "Consolas". All letters of one width that the system has are a tenth wider: lines would break anew."""
+    place = pathlib.Path(folder, 'fonts')
+    place.mkdir()
+    for font in pathlib.Path('/usr/share/fonts/truetype/dejavu').glob('DejaVuSansMono*.ttf'):
+        letters = font.read_bytes()
+        for code in ('latin-1', 'utf-16-be'):
+            letters = letters.replace('Sans'.encode(code), 'Slim'.encode(code))
+        letters = bytearray(letters)
+        # More units to the height of a line make all letters smaller. The other two keep the lines as far apart as they were.
+        for table, entry, value in ((b'head', 18, 2243), (b'hhea', 4, 2063), (b'hhea', 6, -563)):
+            start = int.from_bytes(letters[letters.index(table) + 8 :][:4], 'big') + entry
+            letters[start : start + 2] = value.to_bytes(2, 'big', signed=True)
+        (place / font.name).write_bytes(letters)
+    return place
+
+
 def font_rules():
     """Letters as wide as those that a deck names. The system's own choice is so wide that lines break anew and leave their frames."""
     closest = (
-        f'<alias binding="same"><family>{name}</family><accept><family>{other}</family><family>Liberation Sans</family></accept></alias>'
-        for name, other in CLOSEST.items()
+        f'<match><test name="family" compare="contains"><string>{part}</string></test>'
+        f'<edit name="family" mode="append" binding="same"><string>{other}</string><string>Liberation Sans</string></edit></match>'
+        for part, other in CLOSEST.items()
     )
     # The office asks for a font for Hindi whenever it sets Arabic or Hebrew: "©" would leave a hole there, and words would be boxes.
     any_script = '<match><test name="lang" compare="contains"><string>hi</string></test><edit name="lang" mode="delete_all"/></match>'
@@ -123,7 +149,10 @@ def leave_personal_data():
     usual = os.environ.get('FONTCONFIG_FILE', '/etc/fonts/fonts.conf')
     settings = pathlib.Path(folder, 'fonts.conf')
     closest, narrower = font_rules()
-    settings.write_text(f'<fontconfig>{closest}<include>{escape(usual)}</include>{narrower}<dir>{escape(str(fonts))}</dir></fontconfig>')
+    places = ''.join(f'<dir>{escape(str(place))}</dir>' for place in (fonts, make_code_letters()))
+    # Otherwise the list of the letters made here would stay among the user's files for good, one more with each start.
+    lists = f'<cachedir>{escape(folder)}/font-lists</cachedir>'
+    settings.write_text(f'<fontconfig>{lists}{closest}<include>{escape(usual)}</include>{narrower}{places}</fontconfig>')
     os.environ.update(XDG_DATA_HOME=f'{folder}/data', FONTCONFIG_FILE=str(settings))
 
 
