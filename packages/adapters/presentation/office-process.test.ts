@@ -49,7 +49,7 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
     return new Set(Array.from(readFileSync(pdf, 'latin1').matchAll(/\/BaseFont\/\w+\+(\w+)/g), ([, name]) => name))
   }
   const closest = {
-    'Calibri Light': 'Carlito',
+    'Calibri (Body)': 'Carlito',
     'Segoe UI': 'LiberationSans',
     Verdana: 'DejaVuSans',
     Impact: 'LiberationSansNarrow',

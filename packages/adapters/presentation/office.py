@@ -52,13 +52,14 @@ WINGDINGS = """<item oor:path="/org.openoffice.Office.Common/Font/Substitution/F
 # The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
 # for code letters that don't stand below each other.
 CLOSEST = {
-    'Calibri Light': 'Carlito',
+    'Calibri': 'Carlito',  # Also "Calibri Light" and "Calibri (Body)".
     'Comic Sans MS': 'Liberation Sans',
     'Consolas': 'DejaVu Slim Mono',
     'Impact': 'Liberation Sans Narrow',
     'Verdana': 'DejaVu Sans',
     **dict.fromkeys((' Code', ' Console', ' Mono', 'Menlo', 'Monaco', 'Sans Typewriter'), 'DejaVu Sans Mono'),
 }
+HEAVY = 'Arial Black', 'Impact'
 WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
 RARE_SIGNS = '⏭-⏯⏱⏲⏸-⏺Ⓜ⛈⛏⛑⛓⛩⛰⛱⛴⛷-⛹⤴⤵'  # Only emoji fonts have these.
 EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}{RARE_SIGNS}]')
@@ -133,7 +134,9 @@ def font_rules():
     )
     # The office asks for a font for Hindi whenever it sets Arabic or Hebrew: "©" would leave a hole there, and words would be boxes.
     any_script = '<match><test name="lang" compare="contains"><string>hi</string></test><edit name="lang" mode="delete_all"/></match>'
-    heavy = '<match><test name="family"><string>Impact</string></test><edit name="weight"><const>bold</const></edit></match>'
+    heavy = ''.join(
+        f'<match><test name="family"><string>{name}</string></test><edit name="weight"><const>bold</const></edit></match>' for name in HEAVY
+    )
     narrower = (
         f'<match><test name="family" qual="not_first"><string>{usual} {kind}</string></test>'
         f'<edit name="family" mode="prepend"><string>Liberation {kind}</string></edit></match>'
