@@ -80,6 +80,17 @@ test('letters keep their colour where the style of the deck fills them with a gr
   expect(await drawing({ slides: [{ text: 'Доклад' }], style })).toContain('1 0 0 rg')
 })
 
+test('an arrow between shapes stays where it is drawn', async () => {
+  const slide = (tie: string) => `</a:t></a:r></a:p></p:txBody></p:sp>
+    <p:cxnSp><p:nvCxnSpPr><p:cNvPr id="9" name=""/><p:cNvCxnSpPr>${tie}</p:cNvCxnSpPr><p:nvPr/></p:nvCxnSpPr>
+    <p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="999999" cy="999999"/></a:xfrm><a:prstGeom prst="line"/>
+    <a:ln><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></a:ln></p:spPr></p:cxnSp>
+    <p:sp><p:txBody><a:bodyPr/><a:p><a:r><a:t>`
+  const free = await drawing({ slides: [{ text: slide('') }] })
+  expect(free).toContain('1 0 0 RG')
+  expect(await drawing({ slides: [{ text: slide('<a:endCxn id="2" idx="3"/>') }] })).toBe(free)
+})
+
 test('empty lines around a title leave it as large as it is', async () => {
   const text = `Доклад</a:t></a:r>${'<a:br/>'.repeat(20)}<a:r><a:t>`
   expect(await drawing({ slides: [{ text, isTitle: true }] })).toMatch(/ 54 Tf/)

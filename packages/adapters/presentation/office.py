@@ -71,6 +71,9 @@ READABLE = {
     rb'(<a:defRPr\b[^<>]*>(?:<a:ln\b(?:[^<>]*/>|.*?</a:ln>))?)<a:gradFill\b.*?<a:gs\b[^<>]*>(.*?)</a:gs>.*?</a:gradFill>': rb'\1<a:solidFill>\2</a:solidFill>',
     rb'<a:blipFill\b%b</a:blipFill>(%b)<a:effectLst><a:fillOverlay\b[^<>]*>(%b)</a:fillOverlay></a:effectLst>' % ((WITHIN_SHAPE,) * 3): rb'\2\1',
 }
+# An arrow that ties two shapes together would leave and meet them elsewhere, and go other ways between them. Shapes stay as they are
+# drawn, only curved ones get a kink.
+ARROWS = rb'<p:cxnSp>(?!(?:(?!</p:cxnSp>).)*"curved)(.*?)</p:cxnSp>', rb'<p:sp>\1</p:sp>'
 SLIDES = '{http://schemas.openxmlformats.org/presentationml/2006/main}'
 RELATION = '{http://schemas.openxmlformats.org/officeDocument/2006/relationships}id'
 MANY_BYTES = 64 * 1024 ** 2
@@ -247,14 +250,15 @@ def values(**named):
     return tuple(PropertyValue(Name=name, Value=value) for name, value in named.items())
 
 
-def keep_colours(path):
-    """Where the office would get colours wrong, it gets a copy that it can read."""
+def make_readable(path):
+    """Where the office would get colours or arrows wrong, it gets a copy that it can read."""
     with zipfile.ZipFile(path) as package:
-        styles = re.compile(r'ppt/(presentation\.xml|slide(Layouts|Masters)/[^/]+)')
-        parts = {name: package.read(name) for name in package.namelist() if styles.fullmatch(name)}
-    readable = parts
-    for unread, next_best in READABLE.items():
-        readable = {name: re.sub(unread, next_best, part, flags=re.DOTALL) for name, part in readable.items()}
+        drawn = re.compile(r'ppt/(presentation\.xml|slide(s|Layouts|Masters)/[^/]+)')
+        parts = {name: package.read(name) for name in package.namelist() if drawn.fullmatch(name)}
+    readable = {name: re.sub(*ARROWS, part, flags=re.DOTALL) for name, part in parts.items()}
+    styles = [name for name in parts if not name.startswith('ppt/slides/')]  # A slide may be so long that searching takes minutes.
+    for (unread, next_best), name in itertools.product(READABLE.items(), styles):
+        readable[name] = re.sub(unread, next_best, readable[name], flags=re.DOTALL)
     if readable == parts:
         return {}
     copy = pathlib.Path(shutil.copyfile(path, f'{folder}/readable'))
@@ -285,7 +289,7 @@ def slides_that(may_need_it, deck, path):
 def load(path, **how):
     refuser = Refuser()
     with contextlib.suppress(Exception):  # Old decks are no archives, and the office itself says what is damaged.
-        how |= keep_colours(path)
+        how |= make_readable(path)
     try:
         opened = desktop.loadComponentFromURL(pathlib.Path(path).as_uri(), '_blank', 0, values(ReadOnly=True, InteractionHandler=refuser, **how))
     except Exception:
