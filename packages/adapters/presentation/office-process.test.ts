@@ -91,9 +91,8 @@ test('an arrow between shapes stays where it is drawn', async () => {
   expect(await drawing({ slides: [{ text: slide('<a:endCxn id="2" idx="3"/>') }] })).toBe(free)
 })
 
-test('empty lines around a title leave it as large as it is', async () => {
-  const text = `Доклад</a:t></a:r>${'<a:br/>'.repeat(20)}<a:r><a:t>`
-  expect(await drawing({ slides: [{ text, isTitle: true }] })).toMatch(/ 54 Tf/)
+test('a title that is too long for its place is as large as PowerPoint shows it', async () => {
+  expect(await drawing({ slides: [{ text: 'Доклад '.repeat(60), isTitle: true }] })).toMatch(/ 54 Tf/)
 })
 
 test('letters with colours of their own come as a picture, other signs as letters', async () => {

@@ -299,23 +299,21 @@ def load(path, **how):
     if not opened.supportsService('com.sun.star.presentation.PresentationDocument'):
         opened.close(True)
         raise Refusal('damaged')
-    for slide in slides_that(may_have_empty_lines, opened, path):
+    for slide in slides_that(may_have_smaller_title, opened, path):
         keep_title(slide)
     return opened
 
 
-def may_have_empty_lines(slide):
+def may_have_smaller_title(slide):
     title = re.search(r'<p:ph [^<>]*type="(title|ctrTitle)".*?</p:sp>', slide, re.DOTALL)
-    return title and ('<a:br' in title[0] or title[0].count('</a:p>') > 1)
+    return title and 'fontScale="90000"' in title[0]
 
 
 def keep_title(slide):
-    """PowerPoint makes a title a tenth smaller at the most. The office makes it tiny where empty lines stand around it: they have to fit, too."""
+    """PowerPoint makes a title that is too long a tenth smaller, never more. The office has its own measure: lines break anew, or all is tiny."""
     # Titles stand among the first shapes, and a slide may have hundreds: asking each of them takes long.
     for shape in [slide.getByIndex(number) for number in range(min(slide.Count, 5))]:
-        if not shape.ShapeType.endswith('.TitleTextShape') or all(line.strip() for line in shape.String.split('\n')):
-            continue
-        if getattr(shape, 'TextFitToSizeScale', 100) < 90:
+        if shape.ShapeType.endswith('.TitleTextShape') and getattr(shape, 'TextFitToSizeScale', 100) < 100:
             shape.TextFitToSize = NONE
             for part in itertools.chain.from_iterable(shape):
                 part.CharHeight *= 0.9
