@@ -72,8 +72,11 @@ READABLE = {
     rb'<a:blipFill\b%b</a:blipFill>(%b)<a:effectLst><a:fillOverlay\b[^<>]*>(%b)</a:fillOverlay></a:effectLst>' % ((WITHIN_SHAPE,) * 3): rb'\2\1',
 }
 # An arrow that ties two shapes together would leave and meet them elsewhere, and go other ways between them. Shapes stay as they are
-# drawn, only curved ones get a kink.
-ARROWS = rb'<p:cxnSp>(?!(?:(?!</p:cxnSp>).)*"curved)(.*?)</p:cxnSp>', rb'<p:sp>\1</p:sp>'
+# drawn, only curved ones get a kink. A shadow that was taken from a shape would come back.
+READABLE_ON_SLIDES = {
+    rb'<p:cxnSp>(?!(?:(?!</p:cxnSp>).)*"curved)(.*?)</p:cxnSp>': rb'<p:sp>\1</p:sp>',
+    rb'(<a:effectLst/></p:spPr><p:style>(?:(?!</p:style>).)*<a:effectRef idx=")\d': rb'\g<1>0',
+}
 SLIDES = '{http://schemas.openxmlformats.org/presentationml/2006/main}'
 RELATION = '{http://schemas.openxmlformats.org/officeDocument/2006/relationships}id'
 MANY_BYTES = 64 * 1024 ** 2
@@ -251,14 +254,15 @@ def values(**named):
 
 
 def make_readable(path):
-    """Where the office would get colours or arrows wrong, it gets a copy that it can read."""
+    """Where the office would get colours, arrows or shadows wrong, it gets a copy that it can read."""
     with zipfile.ZipFile(path) as package:
         drawn = re.compile(r'ppt/(presentation\.xml|slide(s|Layouts|Masters)/[^/]+)')
         parts = {name: package.read(name) for name in package.namelist() if drawn.fullmatch(name)}
-    readable = {name: re.sub(*ARROWS, part, flags=re.DOTALL) for name, part in parts.items()}
-    styles = [name for name in parts if not name.startswith('ppt/slides/')]  # A slide may be so long that searching takes minutes.
-    for (unread, next_best), name in itertools.product(READABLE.items(), styles):
-        readable[name] = re.sub(unread, next_best, readable[name], flags=re.DOTALL)
+    readable = dict(parts)
+    for name in parts:
+        # A slide may be so long that searching it for the others takes minutes.
+        for unread, next_best in (READABLE_ON_SLIDES if name.startswith('ppt/slides/') else READABLE).items():
+            readable[name] = re.sub(unread, next_best, readable[name], flags=re.DOTALL)
     if readable == parts:
         return {}
     copy = pathlib.Path(shutil.copyfile(path, f'{folder}/readable'))
