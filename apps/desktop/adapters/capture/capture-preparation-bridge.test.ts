@@ -8,7 +8,7 @@ const camera = testMaterial('camera', 'capture', {
   settings: { audioDeviceId: 'microphone' },
 })
 
-function desk({ timeoutMs = 60_000, whenThere = async () => {} } = {}) {
+function desk({ timeoutMs = 60_000, whenThere = async () => {}, prepareAudio = async () => ({}) } = {}) {
   const sent: { type: string; token: string }[] = []
   const page = { send: (_channel: string, message: { type: string; token: string }) => sent.push(message) }
   let answer = (_answer: object) => {}
@@ -22,6 +22,7 @@ function desk({ timeoutMs = 60_000, whenThere = async () => {} } = {}) {
     },
     getWindow: () => ({ isDestroyed: () => false, page }) as unknown as StudioWindow,
     timeoutMs,
+    prepareAudio,
     whenThere,
     onLate,
     onPreparationFinished,
@@ -93,7 +94,9 @@ test('a page that still loads comes to Preview at once, and on air when it is th
 test('a page that was given up because its server is slow is told of once it is there', async () => {
   let load = () => {}
   const loaded = new Promise<void>((resolve) => (load = resolve))
-  const { bridge, answer, onLate } = desk({ timeoutMs: 20, whenThere: () => loaded })
+  /** As on programs, where nobody gets the sound of what was given up. */
+  const prepareAudio = () => Promise.reject(new Error('cancelled'))
+  const { bridge, answer, onLate } = desk({ timeoutMs: 20, whenThere: () => loaded, prepareAudio })
   const restored = bridge.prepare(camera, { surface: 'overlay' })
   answer({})
   await expect(restored).rejects.toMatchObject({ code: 'CAPTURE_FIRST_FRAME_TIMEOUT' })

@@ -191,11 +191,7 @@ export function createCapturePreparationBridge({
           isPreparationCurrent: () => disposing === undefined && live.has(token),
         },
       )
-      if (!isCurrent()) {
-        releaseSound(sound?.resourceLease)
-        if (waiting.timedOut && !disposing) onLate(material.id)
-        return
-      }
+      if (!isCurrent()) return releaseSound(sound?.resourceLease)
       if (waiting.ended) throw codedError('CAPTURE_SOURCE_ENDED', 'Источник завершился во время подготовки.')
       pending.delete(token)
       accepted.set(token, { key: keyOf(material), frameSourceId: ready.frameSourceId, ended: false })
@@ -216,6 +212,8 @@ export function createCapturePreparationBridge({
       release(token)
       waiting.settle({ error })
     } finally {
+      // Also where its sound is refused by now, because it was given up.
+      if (waiting.timedOut && !disposing) onLate(waiting.material.id)
       onPreparationFinished(waiting.material)
     }
   }
