@@ -52,12 +52,12 @@ test('a page is left alone until the server of the next one answers, and at once
     },
     async send(name, { url = '' }: { url?: string } = {}) {
       if (url || name === 'Page.crash') done.push(url || name)
-      if (url) tellRequest({ frameId: 'page', resourceType: 'Document' })
+      if (url || name === 'Page.reload') tellRequest({ frameId: 'page', resourceType: 'Document', request: { url } })
       if (name === 'Page.stopLoading') stop?.()
       // Until then no page answers.
       if (url === 'slow') await new Promise<void>((resolve) => (stop = resolve))
       else if (name === 'Runtime.evaluate' && stop) await new Promise(() => {})
-      stop = undefined
+      stop = name === 'Page.reload' ? () => {} : undefined
       return {}
     },
   })
@@ -68,7 +68,10 @@ test('a page is left alone until the server of the next one answers, and at once
   await vi.advanceTimersByTimeAsync(20_000)
   expect([done, arrive.mock.calls]).toEqual([['first', 'slow'], []])
   await page.load('next')
-  expect(done.filter((one) => one !== 'slow is there')).toEqual(['first', 'slow', 'next'])
+  await page.reload()
+  void page.load('last')
+  await vi.advanceTimersByTimeAsync(5_000)
+  expect(done.filter((one) => one !== 'slow is there')).toEqual(['first', 'slow', 'next', 'last'])
 })
 
 test('a page whose server was away is asked for until it comes, and no more once somebody goes elsewhere', async () => {

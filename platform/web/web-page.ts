@@ -52,7 +52,9 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   let isFresh = true
   /** Rises with every page that is asked for: one that is still on its way gives way to the next. */
   let newest = 0
-  /** Pages whose servers were asked. */
+  /** Another page was asked for, or this one anew, and has not come yet. */
+  let isLeaving = false
+  /** Pages that the operator asked for, and whose servers have not answered. */
   let unanswered = 0
   let retry: ReturnType<typeof setTimeout> | undefined
   /** Name and password that came with the address. */
@@ -68,6 +70,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     // What filled the screen went with its page.
     news.fullScreen(false)
     arrived?.()
+    isLeaving = false
     const { unreachableUrl } = frame
     isReached = unreachableUrl === undefined
     clearTimeout(retry)
@@ -121,7 +124,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   /** Before going elsewhere. Nobody waits any more for a server that has not answered: until then no page answers anything. */
   async function leave(): Promise<void> {
     clearTimeout(retry)
-    if (unanswered > 0) session.send('Page.stopLoading').catch(() => undefined)
+    if (isLeaving) session.send('Page.stopLoading').catch(() => undefined)
     await endHanging()
   }
 
@@ -164,7 +167,10 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     // where every request was let pass.
     part.on('Fetch.requestPaused', ({ requestId, frameId, resourceType, request, responseErrorReason, responseStatusCode }) => {
       const isPage = frameId === targetId && resourceType === 'Document'
-      if (isPage) requested?.()
+      if (isPage) {
+        isLeaving = !responseErrorReason
+        requested?.()
+      }
       // A page that loads anew stays as it was while its server can't be reached: the audience has no use for the browser's words.
       if (responseErrorReason) {
         part.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => undefined)
