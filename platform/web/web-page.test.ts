@@ -66,12 +66,14 @@ test('a page is left alone until the server of the next one answers, and at once
   const slow = page.load('slow', arrive)
   void slow.then(() => done.push('slow is there'))
   await vi.advanceTimersByTimeAsync(20_000)
-  expect([done, arrive.mock.calls]).toEqual([['first', 'slow'], []])
+  await page.reload()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([done, arrive.mock.calls]).toEqual([['first', 'slow', 'slow'], []])
   await page.load('next')
   await page.reload()
   void page.load('last')
   await vi.advanceTimersByTimeAsync(5_000)
-  expect(done.filter((one) => one !== 'slow is there')).toEqual(['first', 'slow', 'next', 'last'])
+  expect(done.filter((one) => one !== 'slow is there')).toEqual(['first', 'slow', 'slow', 'next', 'last'])
 })
 
 test('a page whose server was away is asked for until it comes, and no more once somebody goes elsewhere', async () => {

@@ -56,6 +56,8 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   let isLeaving = false
   /** Pages that the operator asked for, and whose servers have not answered. */
   let unanswered = 0
+  /** He wants the last of these servers asked once more. */
+  let isAskedAnew = false
   let retry: ReturnType<typeof setTimeout> | undefined
   /** Name and password that came with the address. */
   let login: { readonly origin: string; readonly answer: Protocol.Fetch.AuthChallengeResponse } | undefined
@@ -128,9 +130,17 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     await endHanging()
   }
 
-  function ask(url: string) {
+  async function ask(url: string) {
     unanswered += 1
-    return session.send('Page.navigate', { url }).finally(() => (unanswered -= 1))
+    try {
+      for (;;) {
+        isAskedAnew = false
+        const answer = await session.send('Page.navigate', { url })
+        if (!isAskedAnew) return answer
+      }
+    } finally {
+      unanswered -= 1
+    }
   }
 
   function trySoon(): void {
@@ -283,9 +293,15 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
       await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     },
     async reload() {
+      // Whoever waits for a page means that one, and not the one that is still to be seen.
+      if (unanswered > 0) {
+        isAskedAnew = true
+        await session.send('Page.stopLoading')
+        return
+      }
       await leave()
       // Where the page can't be reached, the operator reads why.
-      await (isReached || !address ? session.send('Page.reload') : ask(address))
+      await (isReached ? session.send('Page.reload') : ask(address))
     },
     async press(key) {
       const stroke = { key, code: key, windowsVirtualKeyCode: KEY_CODES[key] }
