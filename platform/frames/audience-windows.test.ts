@@ -36,12 +36,12 @@ test.each([
   audience.place(1, hall.bounds)
   hall = { ...hall, bounds: bounds(0), primary: true }
   all = isDeskThere ? [{ ...desk, primary: false }, hall] : [hall]
-  audience.place(1, hall.bounds)
+  // It may go before its window has followed it to its new place.
   if (isInterrupted) {
     removed(hall)
     audience.close(1)
-    audience.place(1, hall.bounds)
   }
+  audience.place(1, hall.bounds)
   expect(audience.holds(1)).toBe(!isDeskThere)
 })
 

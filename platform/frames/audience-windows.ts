@@ -51,8 +51,8 @@ export function createAudienceWindows(options: AudienceWindowsOptions) {
   let deskId: number | undefined
   /** Displays that went away with a program on them: it comes back with them. */
   const interrupted = new Set<number>()
-  displays.on('display-removed', ({ id, bounds }) => {
-    if ([...open.values()].some((one) => sameBounds(one.bounds, bounds))) interrupted.add(id)
+  displays.on('display-removed', ({ id }) => {
+    if (isForAudience(id)) interrupted.add(id)
   })
 
   function pixelsOf(bounds: Rectangle): Rectangle {
