@@ -105,24 +105,25 @@ test('the keys turn pages on from whatever was clicked meanwhile, but no film th
   document.querySelector('.lyr-program-panel [data-transport-action="next"]')?.addEventListener('click', next)
   document.body.insertAdjacentHTML(
     'beforeend',
-    '<div class="media-item" tabindex="0"></div><button>Play a song</button><input /><dialog open><button>Yes</button></dialog>',
+    '<div class="media-item" tabindex="0"></div><button>Play a song</button><input /><input id="fader" type="range" /><dialog open><button>Yes</button></dialog>',
   )
-  const turnsFrom = (selector: string) => {
+  const turnsFrom = (selector: string, key = 'ArrowRight') => {
     const clicked = document.querySelector<HTMLElement>(selector) ?? expect.fail()
     clicked.focus()
     next.mockClear()
-    clicked.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true }))
+    clicked.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
     return next.mock.calls.length === 1
   }
   expect(turnsFrom('.media-item')).toBe(false)
   transports.takeKeys('program')
-  expect(['.media-item', 'body > input', 'dialog > button', 'body > button', 'body'].map(turnsFrom)).toEqual([
+  expect(['.media-item', 'body > input', 'dialog > button', 'body > button', 'body'].map((one) => turnsFrom(one))).toEqual([
     true,
     false,
     false,
     true,
     true,
   ])
+  expect(['ArrowRight', 'PageDown'].map((key) => turnsFrom('#fader', key))).toEqual([false, true])
 
   // Whoever goes on by keyboard may want to scroll.
   document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }))

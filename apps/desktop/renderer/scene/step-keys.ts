@@ -9,6 +9,14 @@ const BARS = '.lyr-stage-transport, .workspace-transport'
 /** Whatever of a desk is clicked and has no use for these keys. */
 const IDLE = 'body, button, .media-item, .stream-material-card, .workspace-panel'
 
+/** Whether nobody there has a use for the key. */
+function isFree({ target, key, defaultPrevented }: KeyboardEvent): boolean {
+  if (!(target instanceof Element) || target.closest('dialog, [role="menu"]')) return false
+  // A fader that was moved by mouse is kept from a clicker's keys, and moves by the others.
+  if (target.matches('input[type="range"]') && !target.closest(BARS)) return key.startsWith('Page')
+  return target.matches(IDLE) && !defaultPrevented
+}
+
 /**
  * Lets the keys press the step buttons of a transport while it, or a button that brings material there, has the focus.
  * Answers what gives it to them.
@@ -71,11 +79,9 @@ export function bindStepKeys(
   document.addEventListener(
     'keydown',
     (event) => {
-      const { target, defaultPrevented, key } = event
-      if (key === 'Tab') comesByTab = true
-      const isIdle = target instanceof Element && target.matches(IDLE) && !target.closest('dialog, [role="menu"]')
+      if (event.key === 'Tab') comesByTab = true
       const hasKeys = isLast && display === displayHere() && !comesByTab
-      if (hasKeys && isIdle && !defaultPrevented && !isCovered() && hasPages()) press(event)
+      if (hasKeys && isFree(event) && !isCovered() && hasPages()) press(event)
     },
     { signal },
   )
