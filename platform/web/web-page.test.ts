@@ -83,6 +83,7 @@ test('a page whose server was away is asked for until it comes, and no more once
   let address = ''
   const listeners = new Map<string, (news: object) => void>()
   const request = { frameId: 'page', resourceType: 'Document' }
+  const refusals = [{ responseErrorReason: 'ConnectionRefused' }, { responseStatusCode: 502 }]
   function answer(): void {
     excuses += Number(address === 'away')
     const frame = address === 'away' ? { url: 'chrome-error:', unreachableUrl: address } : { url: address }
@@ -99,7 +100,7 @@ test('a page whose server was away is asked for until it comes, and no more once
         listeners.get('Fetch.requestPaused')?.({ ...request, request: { url } })
       }
       if (name === 'Fetch.continueRequest') {
-        if (interceptResponse) listeners.get('Fetch.requestPaused')?.({ ...request, responseErrorReason: 'ConnectionRefused' })
+        if (interceptResponse) listeners.get('Fetch.requestPaused')?.({ ...request, request: { url }, ...refusals.shift() })
         else answer()
       }
       return name === 'Runtime.evaluate' ? { result: { value: true } } : {}

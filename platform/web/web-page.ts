@@ -13,6 +13,8 @@ const LOAD_LIMIT = 5_000
 const ANSWER_LIMIT = 2_000
 /** The browser itself tries ever more seldom to reach a server that was away, at last twice an hour. */
 const RETRY_PAUSE = 10_000
+/** What a gateway answers when the server behind it is away. */
+const AWAY: readonly (number | undefined)[] = [502, 503, 504]
 /**
  * Whoever typed the address has read by then what the browser says of it: for the audience it turns black. Its warnings of doubtful
  * servers are of another kind, and wait for the operator.
@@ -177,12 +179,13 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     // where every request was let pass.
     part.on('Fetch.requestPaused', ({ requestId, frameId, resourceType, request, responseErrorReason, responseStatusCode }) => {
       const isPage = frameId === targetId && resourceType === 'Document'
+      const isAway = responseErrorReason !== undefined || AWAY.includes(responseStatusCode)
       if (isPage) {
-        isLeaving = !responseErrorReason
+        isLeaving = !isAway
         requested?.()
       }
       // A page that loads anew stays as it was while its server can't be reached: the audience has no use for the browser's words.
-      if (responseErrorReason) {
+      if (isAway) {
         part.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => undefined)
         // Many ask for themselves only once.
         trySoon()
