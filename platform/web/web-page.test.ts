@@ -115,3 +115,15 @@ test('a page whose server was away is asked for until it comes, and no more once
   await vi.advanceTimersByTimeAsync(60_000)
   expect(asked).toEqual(['away', 'away', 'away', 'away', 'there'])
 })
+
+test('a mistyped address leaves the browser as it was', async () => {
+  const page = await openPage({
+    on: () => () => {},
+    async send(_name, { url = '' }: { url?: string } = {}) {
+      if (url === 'http://192.168.1.300') throw new Error('Cannot navigate to invalid URL')
+      return {}
+    },
+  })
+  await page.load('first')
+  await expect(page.load('http://192.168.1.300')).rejects.toThrow('invalid')
+})

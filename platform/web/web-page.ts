@@ -165,10 +165,10 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     const request = new Promise<void>((resolve) => (requested = resolve))
     const arrival = new Promise<void>((resolve) => (arrived = resolve))
     const asked = go()
-    const isThere = asked.then(({ loaderId, errorText }) => (loaderId && !errorText ? arrival : undefined))
+    const isThere = () => asked.then(({ loaderId, errorText }) => (loaderId && !errorText ? arrival : undefined))
     // Some begin to hang just as they are left: before the next server is asked, or once it has answered. Between the two no page
     // answers anything, however long the server takes, and the one before stays to be seen.
-    const isLeft = (await isInTime(Promise.race([request, asked]))) && (await asked.then(() => isInTime(isThere)))
+    const isLeft = (await isInTime(Promise.race([request, asked]))) && (await asked.then(() => isInTime(isThere())))
     return isLeft || !(await endHanging(own)) || own !== newest ? asked : go()
   }
 
