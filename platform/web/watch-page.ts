@@ -6,6 +6,9 @@ export interface PageReport {
   readonly newTab?: true
 }
 
+/** The name under which a page reports, in a world of its own that its scripts can't see. */
+export const PAGE_REPORT = { name: '__studioPageReport', executionContextName: 'studio' } as const
+
 /**
  * Runs inside visited pages, among their own scripts. The browser would ask in a window over the page, where the audience sees
  * it: every question is answered as if that had been closed at once.
@@ -22,7 +25,7 @@ export function closeQuestions(): void {
   Reflect.deleteProperty(window, 'PaymentRequest')
 }
 
-/** Runs inside visited pages, in a world of its own that their scripts can't see, and may use nothing from outside itself. */
+/** Runs inside visited pages, beside their scripts, and may use nothing from outside itself. */
 export function watchPage(binding: string): void {
   /** Under this name a tab keeps how large the operator has made a site. */
   const ZOOM = '__studioZoom'

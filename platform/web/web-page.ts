@@ -1,11 +1,8 @@
-import { unescape } from 'node:querystring'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Protocol } from 'devtools-protocol'
 import type { WebPage, WebPageNews } from '#contracts/browser/web-window.ts'
 import type { HostedWindow } from '../browser/browser-host.ts'
-import type { ProtocolSession } from '../browser/protocol.ts'
-import { SYSTEM_LANGUAGE } from './visitor-rules.ts'
-import { closeQuestions, watchPage, type PageReport } from './watch-page.ts'
+import { createVisitorGuard } from './visitor-guard.ts'
+import { PAGE_REPORT, type PageReport } from './watch-page.ts'
 
 /** Some pages never stop loading, and are there all the same. */
 const LOAD_LIMIT = 5_000
@@ -27,9 +24,6 @@ const KEY_CODES = { PageUp: 33, PageDown: 34 } as const
 const isInTime = (wanted: Promise<unknown>) => Promise.race([wanted.then(() => true), sleep(ANSWER_LIMIT, false)])
 /** What a window shows before it is sent anywhere. */
 const EMPTY_PAGE = 'data:'
-const REPORT = '__studioPageReport'
-/** Scripts of the page can't see what happens there. */
-const OWN_WORLD = 'studio'
 
 export interface WebPageOptions {
   readonly window: HostedWindow
@@ -61,8 +55,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   /** He wants the last of these servers asked once more. */
   let isAskedAnew = false
   let retry: ReturnType<typeof setTimeout> | undefined
-  /** Name and password that came with the address. */
-  let login: { readonly origin: string; readonly answer: Protocol.Fetch.AuthChallengeResponse } | undefined
+  const { guard, withoutLogin } = createVisitorGuard(window)
 
   function arrive(url: string): void {
     if (url === address || url.startsWith(EMPTY_PAGE)) return
@@ -88,10 +81,6 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
   session.on('Page.windowOpen', ({ url, userGesture }) => {
     if (userGesture) windowRefused(url)
   })
-  // No page stays because it wants to. Nobody waits for an answer to anything else.
-  session.on('Page.javascriptDialogOpening', ({ type }) => {
-    session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }).catch(() => undefined)
-  })
   session.on('Inspector.targetCrashed', () => {
     const isFirst = performance.now() - crashedAt > CRASH_PAUSE
     crashedAt = performance.now()
@@ -99,7 +88,7 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     else if (isFirst) session.send('Page.reload').catch(() => undefined)
   })
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
-    if (name !== REPORT) return
+    if (name !== PAGE_REPORT.name) return
     const report = JSON.parse(payload) as PageReport
     if (report.fullScreen !== undefined) news.fullScreen(report.fullScreen)
     if (report.newTab) windowRefused('')
@@ -172,64 +161,33 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     return isLeft || !(await endHanging(own)) || own !== newest ? asked : go()
   }
 
-  /** What holds for the page and for each frame of another site, which the browser takes for a page of its own. */
-  async function rule(part: ProtocolSession): Promise<void> {
-    part.on('Target.attachedToTarget', ({ sessionId }) => void rule(window.sessionOf(sessionId)).catch(() => undefined))
-    // The browser would ask for name and password over the page. They can stand in the address. It tells of the question only
-    // where every request was let pass.
-    part.on('Fetch.requestPaused', ({ requestId, frameId, resourceType, request, responseErrorReason, responseStatusCode }) => {
-      const isPage = frameId === targetId && resourceType === 'Document'
-      const isAway = responseErrorReason !== undefined || AWAY.includes(responseStatusCode)
-      if (isPage) {
-        isLeaving = !isAway
-        requested?.()
-      }
-      // A page that loads anew stays as it was while its server can't be reached: the audience has no use for the browser's words.
-      if (isAway) {
-        part.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => undefined)
-        // Many ask for themselves only once.
-        trySoon()
-        return
-      }
-      const isAgain = isPage && unanswered === 0 && request.url === address.split('#')[0]
-      const interceptResponse = isAgain && responseStatusCode === undefined
-      part.send('Fetch.continueRequest', { requestId, ...(interceptResponse && { interceptResponse }) }).catch(() => undefined)
-    })
-    /** Requests that have got them: the browser would ask again and again for wrong ones. */
-    const answered = new Set<string>()
-    part.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
-      const answer = login?.origin === authChallenge.origin && !answered.has(requestId) ? login.answer : undefined
-      answered.add(requestId)
-      const authChallengeResponse = answer ?? ({ response: 'CancelAuth' } as const)
-      part.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => undefined)
-    })
-    const watch = `(${watchPage.toString()})(${JSON.stringify(REPORT)})`
-    // Refused where another page of the same process has it already.
-    part.send('Emulation.setLocaleOverride', { locale: SYSTEM_LANGUAGE }).catch(() => undefined)
-    await Promise.all([
-      part.send('Page.enable'),
-      part.send('Page.setInterceptFileChooserDialog', NO_FILES),
-      part.send('Fetch.enable', { handleAuthRequests: true }),
-      part.send('Page.addScriptToEvaluateOnNewDocument', { source: watch, worldName: OWN_WORLD }),
-      part.send('Page.addScriptToEvaluateOnNewDocument', { source: `(${closeQuestions.toString()})()` }),
-      part.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        // All of these stand still at their start, and would do so for ever if nobody heard of them.
-        filter: ['iframe', 'worker', 'worklet'].map((type) => ({ type })),
-      }),
-      part.send('Runtime.runIfWaitingForDebugger'),
-    ])
-  }
+  session.on('Fetch.requestPaused', ({ requestId, frameId, resourceType, request, responseErrorReason, responseStatusCode }) => {
+    const isPage = frameId === targetId && resourceType === 'Document'
+    const isAway = responseErrorReason !== undefined || AWAY.includes(responseStatusCode)
+    if (isPage) {
+      isLeaving = !isAway
+      requested?.()
+    }
+    // A page that loads anew stays as it was while its server can't be reached: the audience has no use for the browser's words.
+    if (isAway) {
+      session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => undefined)
+      // Many ask for themselves only once.
+      trySoon()
+      return
+    }
+    const isAgain = isPage && unanswered === 0 && request.url === address.split('#')[0]
+    const interceptResponse = isAgain && responseStatusCode === undefined
+    session.send('Fetch.continueRequest', { requestId, ...(interceptResponse && { interceptResponse }) }).catch(() => undefined)
+  })
+
   await Promise.all([
     browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     session.send('Inspector.enable'),
     session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
     session.send('Runtime.enable'),
-    session.send('Runtime.addBinding', { name: REPORT, executionContextName: OWN_WORLD }),
-    rule(session),
+    session.send('Runtime.addBinding', PAGE_REPORT),
+    guard(session),
   ])
 
   /** Resolves when what was asked for has loaded, and not the page before it: that one stays until the server answers. */
@@ -258,18 +216,6 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
         finish,
       )
     })
-  }
-
-  /** With them in its own address a page can't fetch anything from its server: a scoreboard would stay without its score. */
-  function withoutLogin(address: string): string {
-    login = undefined
-    if (!URL.canParse(address)) return address
-    const url = new URL(address)
-    const { origin, username, password } = url
-    if (username + password === '') return address
-    login = { origin, answer: { response: 'ProvideCredentials', username: unescape(username), password: unescape(password) } }
-    url.username = url.password = ''
-    return url.href
   }
 
   async function load(url: string, tellArrival?: () => void): Promise<void> {
@@ -317,6 +263,3 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     },
   }
 }
-
-/** Whoever asks for a file is told that nothing was chosen. */
-const NO_FILES = { enabled: true, cancel: true } as const
