@@ -9,121 +9,112 @@ vi.mock('node:timers/promises', () => ({
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-type Session = {
-  on: (name: string, listen: (news: object) => void) => () => void
-  send: (name: string, wish?: object) => unknown
-}
-
-async function openPage(session: Session) {
-  const window = { session, browser: session, targetId: 'page', gone: new Promise(() => {}) } as unknown as HostedWindow
-  return createWebPage({ window, news: { changed() {}, fullScreen() {}, closed() {} }, windowRefused() {} })
-}
-
-test('a slow page stays away once another one was asked for, also if the page before them hung meanwhile', async () => {
-  const asked: string[] = []
+/** A page in a played browser. What its servers do stands in their addresses. */
+async function openPage() {
+  const listeners = new Map<string, ((news: object) => void)[]>()
+  const tell = (name: string, news: object = {}) => listeners.get(name)?.forEach((listen) => listen(news))
+  const tellRequest = (url: string, answer?: object) =>
+    tell('Fetch.requestPaused', { frameId: 'page', resourceType: 'Document', request: { url }, ...answer })
+  /** All addresses that were asked for, and whether a page was ended. */
+  const done: string[] = []
+  /** How often the audience read that a server is away. */
+  let excuses = 0
+  let seen = ''
   let hangs = false
+  /** What the studio wants with a request: it may pass, its answer is looked at first, or the page stays as it is. */
+  let order: 'pass' | 'look' | 'stay' = 'pass'
+  /** Until then no page answers. */
+  let stop: (() => void) | undefined
+  const refusals = [{ responseErrorReason: 'ConnectionRefused' }, { responseStatusCode: 502 }]
+
+  async function ask(url: string): Promise<object> {
+    done.push(url)
+    if (url === 'wrong') throw new Error('Cannot navigate to invalid URL')
+    if (hangs) return new Promise(() => {})
+    tellRequest(url)
+    if (url === 'slow' || (url === 'silent' && seen === url)) {
+      await new Promise<void>((resolve) => (stop = resolve))
+      return { loaderId: url, errorText: 'net::ERR_ABORTED' }
+    }
+    if (url === 'away' && order === 'look') tellRequest(url, refusals.shift())
+    if (order === 'stay') return {}
+    seen = url
+    excuses += Number(url === 'away')
+    tell('Page.frameNavigated', { frame: url === 'away' ? { url: 'chrome-error:', unreachableUrl: url } : { url } })
+    return {}
+  }
   const session = {
-    on: () => () => {},
-    async send(method: string, { url = '' } = {}) {
-      if (url) asked.push(url)
-      return url === 'slow' || (hangs && method === 'Runtime.evaluate') ? new Promise(() => {}) : {}
+    on(name: string, listen: (news: object) => void) {
+      listeners.set(name, [...(listeners.get(name) ?? []), listen])
+      return () => {}
+    },
+    async send(name: string, { url = '', interceptResponse = false } = {}) {
+      if (name === 'Page.navigate') return ask(url)
+      if (name === 'Page.reload') void ask(seen)
+      if (name === 'Fetch.continueRequest') order = interceptResponse ? 'look' : 'pass'
+      if (name === 'Fetch.failRequest') order = 'stay'
+      if (name === 'Runtime.evaluate' && (hangs || stop)) return new Promise(() => {})
+      if (name === 'Page.stopLoading') {
+        stop?.()
+        stop = undefined
+      }
+      if (name === 'Page.crash') {
+        done.push('the end')
+        hangs = false
+        tell('Inspector.targetCrashed')
+      }
+      return { result: { value: seen === 'away' } }
     },
   }
-  const page = await openPage(session)
+  const window = { session, browser: session, targetId: 'page', gone: new Promise(() => {}) } as unknown as HostedWindow
+  const page = await createWebPage({ window, news: { changed() {}, fullScreen() {}, closed() {} }, windowRefused() {} })
+  return { page, done, excuses: () => excuses, hang: () => void (hangs = true) }
+}
+
+test('a slow page stays away once another one was asked for, also where the page before them hangs', async () => {
+  const { page, done, hang } = await openPage()
   await page.load('first')
   void page.load('slow')
+  await vi.advanceTimersByTimeAsync(1)
+  hang()
+  void page.load('slower')
   await vi.advanceTimersByTimeAsync(1_000)
-  hangs = true
-  await vi.advanceTimersByTimeAsync(2_000)
-  hangs = false
-  await page.load('next')
+  void page.load('next')
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(asked).toEqual(['first', 'slow', 'next'])
+  expect(done).toEqual(['first', 'slow', 'the end', 'next'])
 })
 
 test('a page is left alone until the server of the next one answers, and at once when somebody goes elsewhere', async () => {
-  const done: string[] = []
-  let tellRequest = (_request: object) => {}
-  let stop: (() => void) | undefined
-  const page = await openPage({
-    on(name, listen) {
-      if (name === 'Fetch.requestPaused') tellRequest = listen
-      return () => {}
-    },
-    async send(name, { url = '' }: { url?: string } = {}) {
-      if (url || name === 'Page.crash') done.push(url || name)
-      if (url || name === 'Page.reload') tellRequest({ frameId: 'page', resourceType: 'Document', request: { url } })
-      if (name === 'Page.stopLoading') stop?.()
-      // Until then no page answers.
-      if (url === 'slow') await new Promise<void>((resolve) => (stop = resolve))
-      else if (name === 'Runtime.evaluate' && stop) await new Promise(() => {})
-      stop = name === 'Page.reload' ? () => {} : undefined
-      return {}
-    },
-  })
+  const { page, done } = await openPage()
   await page.load('first')
   const arrive = vi.fn()
-  const slow = page.load('slow', arrive)
-  void slow.then(() => done.push('slow is there'))
+  void page.load('slow', arrive).catch(() => undefined)
   await vi.advanceTimersByTimeAsync(20_000)
-  await page.reload()
+  // The page that he waits for, and not the one that is seen.
+  void page.reload()
   await vi.advanceTimersByTimeAsync(0)
   expect([done, arrive.mock.calls]).toEqual([['first', 'slow', 'slow'], []])
-  await page.load('next')
+  await page.load('silent')
   await page.reload()
   void page.load('last')
   await vi.advanceTimersByTimeAsync(5_000)
-  expect(done.filter((one) => one !== 'slow is there')).toEqual(['first', 'slow', 'slow', 'next', 'last'])
+  expect(done).toEqual(['first', 'slow', 'slow', 'silent', 'silent', 'last'])
 })
 
 test('a page whose server was away is asked for until it comes, and no more once somebody goes elsewhere', async () => {
-  const asked: string[] = []
-  /** What the audience may read of it. */
-  let excuses = 0
-  let address = ''
-  const listeners = new Map<string, (news: object) => void>()
-  const request = { frameId: 'page', resourceType: 'Document' }
-  const refusals = [{ responseErrorReason: 'ConnectionRefused' }, { responseStatusCode: 502 }]
-  function answer(): void {
-    excuses += Number(address === 'away')
-    const frame = address === 'away' ? { url: 'chrome-error:', unreachableUrl: address } : { url: address }
-    listeners.get('Page.frameNavigated')?.({ frame })
-  }
-  const page = await openPage({
-    on(name, listen) {
-      listeners.set(name, listen)
-      return () => {}
-    },
-    async send(name, { url = address, interceptResponse }: { url?: string; interceptResponse?: boolean } = {}) {
-      if (name === 'Page.navigate' || name === 'Page.reload') {
-        asked.push((address = url))
-        listeners.get('Fetch.requestPaused')?.({ ...request, request: { url } })
-      }
-      if (name === 'Fetch.continueRequest') {
-        if (interceptResponse) listeners.get('Fetch.requestPaused')?.({ ...request, request: { url }, ...refusals.shift() })
-        else answer()
-      }
-      return name === 'Runtime.evaluate' ? { result: { value: true } } : {}
-    },
-  })
+  const { page, done, excuses } = await openPage()
   await page.load('away')
   await vi.advanceTimersByTimeAsync(25_000)
-  expect([asked, excuses]).toEqual([['away', 'away', 'away'], 1])
+  expect([done, excuses()]).toEqual([['away', 'away', 'away'], 1])
   await page.reload()
-  expect(excuses).toBe(2)
+  expect(excuses()).toBe(2)
   await page.load('there')
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(asked).toEqual(['away', 'away', 'away', 'away', 'there'])
+  expect(done).toEqual(['away', 'away', 'away', 'away', 'there'])
 })
 
 test('a mistyped address leaves the browser as it was', async () => {
-  const page = await openPage({
-    on: () => () => {},
-    async send(_name, { url = '' }: { url?: string } = {}) {
-      if (url === 'http://192.168.1.300') throw new Error('Cannot navigate to invalid URL')
-      return {}
-    },
-  })
+  const { page } = await openPage()
   await page.load('first')
-  await expect(page.load('http://192.168.1.300')).rejects.toThrow('invalid')
+  await expect(page.load('wrong')).rejects.toThrow('invalid')
 })

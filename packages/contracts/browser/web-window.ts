@@ -27,7 +27,7 @@ export interface WebPageNews {
   changed(): void
   /** An element of the page fills it, or does no longer. */
   fullScreen(active: boolean): void
-  /** It closed itself, or somebody closed it by a key. */
+  /** It is gone, whoever closed it. */
   closed(): void
 }
 
