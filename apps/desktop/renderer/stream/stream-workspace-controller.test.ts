@@ -99,6 +99,7 @@ function openWorkspace() {
           input.value = String(percent)
           input.dispatchEvent(new Event('input'))
         },
+        letGo: () => input.dispatchEvent(new Event('change', { bubbles: true })),
         text: () => input.parentElement?.querySelector('strong')?.textContent,
       }
     },
@@ -307,6 +308,17 @@ test('a slider that is dragged sends one change at a time, and the last one wins
   await saved
   expect([master.text(), air.text()]).toEqual(['40%', '20%'])
   expect(storeMix.mock.lastCall?.[0]).toMatchObject({ payload: { mix: { air: 0.2, custom: 1, master: 0.4 } } })
+})
+
+test('a level is in the project as soon as its slider is let go, before anybody saves', async () => {
+  const { slider, mixes, setMix, storeMix } = openWorkspace()
+  slider('master').move(0)
+  slider('master').letGo()
+  setMix({ master: 0 })
+  await settled()
+  mixes.next().give()
+  await settled()
+  expect(storeMix.mock.lastCall?.[0]).toMatchObject({ payload: { mix: { air: 0.5, custom: 1, master: 0 } } })
 })
 
 test('the levels of a project come with it, before its sources do, and a slider of the one before moves nothing', async () => {

@@ -432,6 +432,8 @@ export function createStreamWorkspaceController({
   panel.settingsButton.addEventListener('click', () => run(openSettings), { signal })
   panel.sheetClose.addEventListener('click', closeSettings, { signal })
   panel.tabs.capture.addEventListener('click', () => run(sources.refresh), { signal })
+  // Unsaved work knows only what the project holds: a stream that was silenced would be heard again after a power cut.
+  panel.views.audio.addEventListener('change', () => run(flush), { signal })
   closeOnEscape(root, () => words.press(close))
 
   const ends = [
