@@ -140,11 +140,7 @@ export function createHardwareInputCard(document: Document, actions: InputCardAc
       channels = input.channels
       if (document.activeElement !== name) name.value = input.name
       root.setAttribute('aria-label', input.name)
-      const known = devices.map((one) => ({
-        value: one.id,
-        text: `${one.name} — ${one.channels} каналов`,
-        isOwnName: true,
-      }))
+      const known = devices.map((one) => ({ value: one.id, text: `${one.name} — ${one.channels} каналов` }))
       const isListed = known.some(({ value }) => value === deviceId)
       offerChoices(device, isListed ? known : [{ value: deviceId, text: 'Устройство не подключено' }, ...known], deviceId)
       showChannels(shown)
