@@ -22,6 +22,7 @@ function setUp({
   location = null,
   underWay = createMaterialsUnderWay(),
   beforeSave = async () => [],
+  mayLeaveAir = true,
 }: {
   readonly hasChanges?: boolean
   readonly answer: (command: ProjectCommand) => Promise<ProjectCommandResult>
@@ -29,6 +30,7 @@ function setUp({
   readonly location?: string | null
   readonly underWay?: MaterialsUnderWay
   readonly beforeSave?: () => Promise<readonly string[]>
+  readonly mayLeaveAir?: boolean
 }) {
   let send: (event: DomainEvent) => void = () => {}
   const readModel = createProjectShellReadModel({
@@ -60,6 +62,7 @@ function setUp({
     underWay,
     beforeSave,
     confirmClose: async () => log.push('asked') > 0 && decision,
+    confirmOnAir: async () => mayLeaveAir,
   })
   const publish = (type: string, project = newProject('first'), more = {}) => send({ type, project, location, ...more })
   publish('project-shell.activated.v1', undefined, { reason: 'created', sessionGeneration: 1 })
@@ -83,6 +86,18 @@ test('another project replaces an empty new one at once, and one with work only 
   await actions.open()
   await actions.openRecent('/third')
   expect(log).toEqual(['project.create.v1', 'asked', 'asked'])
+})
+
+test('a saved project on air gives way only when the picture may change, and with unsaved work one question is enough', async () => {
+  const onAir = { answer: done, mayLeaveAir: false, decision: 'discard' } as const
+  const saved = setUp({ ...onAir, hasChanges: false })
+  await saved.actions.create()
+  await saved.actions.openRecent('/second')
+  expect(saved.log).toEqual([])
+  const unsaved = setUp(onAir)
+  unsaved.edit()
+  await unsaved.actions.create()
+  expect(unsaved.log).toEqual(['asked', 'project.create.v1'])
 })
 
 test('whoever adds files waits until the next project is there', async () => {

@@ -62,10 +62,19 @@ export interface ProjectShellControllerOptions {
   readonly confirmClose?: (snapshot: ProjectShellSnapshot) => Promise<SaveDecision>
   /** The same question, asked before another project takes the place of one with unsaved work. */
   readonly confirmReplace?: (snapshot: ProjectShellSnapshot) => Promise<SaveDecision>
+  /** Asked instead where all is saved: the audience may be looking at the project. */
+  readonly confirmOnAir?: () => Promise<boolean>
   /** Fails, in words, when there is no copy to go back to. */
   readonly requirePreviousCopy?: (location: string) => Promise<unknown>
   /** Asked before the last save gives way to the copy before it. */
   readonly confirmRecover?: (snapshot: ProjectShellSnapshot) => Promise<boolean>
+}
+
+interface SettlingOptions {
+  readonly onInteractive?: () => void
+  /** Whether a project may go that has no unsaved work. */
+  readonly whenSaved?: () => Promise<boolean>
+  readonly wanted: 'закрытие' | 'действие'
 }
 
 type Send = (type: ProjectCommand['type'], payload: object) => Promise<ProjectCommandResult | null>
@@ -122,6 +131,7 @@ export function createProjectShellController({
   hasUnsavedChanges,
   confirmClose = async () => false,
   confirmReplace = confirmClose,
+  confirmOnAir = async () => true,
   requirePreviousCopy = async () => {},
   confirmRecover = async () => true,
 }: ProjectShellControllerOptions) {
@@ -210,7 +220,7 @@ export function createProjectShellController({
   /** Whether the open project may go: it is saved, or the operator lets it go. */
   async function settleUnsavedWork(
     ask: (snapshot: ProjectShellSnapshot) => Promise<SaveDecision>,
-    { onInteractive = () => {}, wanted }: { readonly onInteractive?: () => void; readonly wanted: 'закрытие' | 'действие' },
+    { onInteractive = () => {}, whenSaved = async () => true, wanted }: SettlingOptions,
   ): Promise<boolean> {
     await saving.running()
     const snapshot = readModel.snapshot()
@@ -219,7 +229,7 @@ export function createProjectShellController({
     const added = underWay.whenDone()
     const unsaved = await isUnsaved()
     if (replaced()) return false
-    if (!unsaved) return true
+    if (!unsaved) return (await whenSaved()) && !replaced()
 
     onInteractive()
     const decision = await ask(snapshot)
@@ -249,12 +259,13 @@ export function createProjectShellController({
     readModel.isUntouched() && !underWay.isBusy() ? 'discard' : confirmReplace(snapshot)
 
   // A second press while the question stands means the same question.
-  const mayReplace = () => replacing.run(() => settleUnsavedWork(askBeforeReplacing, { wanted: 'действие' }))
+  const mayReplace = (whenSaved?: () => Promise<boolean>) =>
+    replacing.run(() => settleUnsavedWork(askBeforeReplacing, { whenSaved, wanted: 'действие' }))
 
   /** Another project takes the place of the open one only when its work is safe or let go. */
   async function replace(command: () => Promise<ProjectCommandResult | null>): Promise<ProjectCommandResult | null> {
     try {
-      if (!(await mayReplace())) return null
+      if (!(await mayReplace(confirmOnAir))) return null
     } catch (error) {
       readModel.setError(error)
       return null
@@ -323,7 +334,7 @@ export function createProjectShellController({
       if (saving.running() || isAskedToClose) onInteractive()
       return closing.run(() => decideClose(onInteractive))
     },
-    /** For whatever else replaces the open project: true when nothing would be lost. */
+    /** For whatever else replaces the open project and tells itself of the picture: true when nothing would be lost. */
     confirmReplacement: () =>
       mayReplace().catch((error: unknown) => {
         view.reportSaveError?.({ message: errorMessage(error) })

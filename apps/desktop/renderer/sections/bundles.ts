@@ -1,14 +1,11 @@
 import { conferenceDevices } from '#application/audio/conference-devices.ts'
-import { ENCODED_DESTINATIONS } from '#contracts/media/encoded-destination.ts'
-import type { OutputSummary } from '#contracts/output/output-event.ts'
 import type { PresentDevices } from '#domain/bundle/find-devices.ts'
-import type { LiveOutput } from '#domain/bundle/spare-live-outputs.ts'
 import type { DisplayRecord } from '#ports/output/display-output.ts'
 import { mediaDevices } from '../audio/graph/listed-outputs.ts'
 import type { LiveProfile } from '../bundle/apply-studio-parts.ts'
 import { createStudioBundleController } from '../bundle/studio-bundle-controller.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
-import { isAtWork } from '../stream/stream-output-controls.ts'
+import { askOutputs, listLiveOutputs } from './outputs.ts'
 import { bringProjectEdits } from './project.ts'
 
 declare module '../page-root.ts' {
@@ -19,19 +16,6 @@ declare module '../page-root.ts' {
 }
 
 const SOUND_PATIENCE_MS = 4_000
-
-/** Nothing where no picture can leave the operator's window. */
-const askOutputs = async <Entry>({ bridge }: PageRoot, type: string): Promise<readonly Entry[]> =>
-  bridge.finalComposition.enabled ? bridge.output.command<readonly Entry[]>({ type }) : []
-
-async function listLiveOutputs(root: PageRoot): Promise<readonly LiveOutput[]> {
-  const outputs = await askOutputs<OutputSummary>(root, 'physical-list')
-  const encoded = root.find('streamWorkspace')?.snapshot().outputs
-  return [
-    ...outputs.filter(({ state }) => state !== 'detached').map(({ id }) => id),
-    ...ENCODED_DESTINATIONS.filter((name) => encoded && isAtWork(name, encoded[name])),
-  ]
-}
 
 async function listDevices(root: PageRoot): Promise<PresentDevices> {
   const displays = await askOutputs<DisplayRecord>(root, 'displays')

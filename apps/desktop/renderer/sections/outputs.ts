@@ -1,14 +1,31 @@
+import { ENCODED_DESTINATIONS } from '#contracts/media/encoded-destination.ts'
+import type { OutputSummary } from '#contracts/output/output-event.ts'
+import type { LiveOutput } from '#domain/bundle/spare-live-outputs.ts'
 import { createNativeProgramPresentationClient } from '../program-view/native-program-presentation-client.ts'
 import { createOutputSettingsController, type OutputSettingsController } from '../output/output-settings-controller.ts'
 import { pageElement } from '../toolkit/page-element.ts'
 import { createOutputController } from '../output/output-controller.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
+import { isAtWork } from '../stream/stream-output-controls.ts'
 
 declare module '../page-root.ts' {
   interface PageServices {
     /** Missing where no picture can leave the operator's window. */
     outputSettings: OutputSettingsController
   }
+}
+
+/** Nothing where no picture can leave the operator's window. */
+export const askOutputs = async <Entry>({ bridge }: PageRoot, type: string): Promise<readonly Entry[]> =>
+  bridge.finalComposition.enabled ? bridge.output.command<readonly Entry[]>({ type }) : []
+
+export async function listLiveOutputs(root: PageRoot): Promise<readonly LiveOutput[]> {
+  const outputs = await askOutputs<OutputSummary>(root, 'physical-list')
+  const encoded = root.find('streamWorkspace')?.snapshot().outputs
+  return [
+    ...outputs.filter(({ state }) => state !== 'detached').map(({ id }) => id),
+    ...ENCODED_DESTINATIONS.filter((name) => encoded && isAtWork(name, encoded[name])),
+  ]
 }
 
 /** The operator's Program is the program itself, not a second drawing of it. */

@@ -16,8 +16,9 @@ import {
 } from '../project/project-shell-read-model.ts'
 import { createDomProjectShellView, type DomProjectShellView } from '../project/project-shell-view.ts'
 import { element } from '../toolkit/element.ts'
-import { showStudioDialog, type StudioDialogRequest } from '../toolkit/studio-dialog.ts'
+import { confirmStudioAction, showStudioDialog, type StudioDialogRequest } from '../toolkit/studio-dialog.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
+import { listLiveOutputs } from './outputs.ts'
 
 declare module '../page-root.ts' {
   interface PageServices {
@@ -59,6 +60,12 @@ const askAboutUnsavedWork =
       ...wording,
     })
   }
+
+async function askOnAir(root: PageRoot): Promise<boolean> {
+  if ((await listLiveOutputs(root)).length === 0) return true
+  const text = 'Идёт эфир или запись. С другим проектом сменится и картинка.'
+  return (await confirmStudioAction(root.document, text, { danger: true })) === true
+}
 
 /** Brings the edits of one pane after another, and says in words what could not be brought: the rest goes on without it. */
 export async function bringProjectEdits(root: PageRoot): Promise<readonly string[]> {
@@ -130,6 +137,7 @@ function buildShell(root: PageRoot): void {
       acceptLabel: 'Сохранить и продолжить',
       discardLabel: 'Продолжить без сохранения',
     }),
+    confirmOnAir: () => askOnAir(root),
     requirePreviousCopy: root.bridge.projectCommands.requirePreviousCopy,
     confirmRecover: async () =>
       (await showStudioDialog(root.document, {
