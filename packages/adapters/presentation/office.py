@@ -72,8 +72,10 @@ READABLE = {
     rb'<a:blipFill\b%b</a:blipFill>(%b)<a:effectLst><a:fillOverlay\b[^<>]*>(%b)</a:fillOverlay></a:effectLst>' % ((WITHIN_SHAPE,) * 3): rb'\2\1',
 }
 # An arrow that ties two shapes together would leave and meet them elsewhere, and go other ways between them. Shapes stay as they are
-# drawn, only curved ones get a kink. A shadow that was taken from a shape would come back.
+# drawn, only curved ones get a kink. A shadow that was taken from a shape would come back. Links would lose their colour.
 READABLE_ON_SLIDES = {
+    rb'<a:rPr\b(?![^<>]* u=)([^<>]*)(?<!/)>(?:<a:solidFill>(?:(?!</a:solidFill>).)*</a:solidFill>)?((?:(?!</a:rPr>).)*)<a:hlinkClick\b[^<>]*/>':
+        rb'<a:rPr\1 u="sng"><a:solidFill><a:schemeClr val="hlink"/></a:solidFill>\2',
     rb'<p:cxnSp>(?!(?:(?!</p:cxnSp>).)*"curved)(.*?)</p:cxnSp>': rb'<p:sp>\1</p:sp>',
     rb'(<a:effectLst/></p:spPr><p:style>(?:(?!</p:style>).)*<a:effectRef idx=")\d': rb'\g<1>0',
 }
