@@ -10,13 +10,20 @@ interface Surface {
 
 /**
  * Everything but the holes, which lie in the page as the surface itself does: the outer edge first, the rest by the even-odd rule.
- * By that rule a hole would show what lies beyond the edge, and the canvas is up to a pixel larger than wanted.
+ * By that rule a hole would show what lies beyond the edge, and the canvas is up to a pixel larger than wanted. Holes beside the
+ * canvas are left out: for any shape the browser paints a mask as large as all of it with every picture.
  */
-function shapeWithHoles({ bounds: { x, y, width, height }, occlusions }: SurfaceOrder): string {
-  if (occlusions.length === 0) return ''
-  const outline = (left: number, top: number, w: number, h: number) => `M${left} ${top}h${w}v${h}h${-w}z`
-  const holes = occlusions.map((hole) => outline(hole.x - x, hole.y - y, hole.width, hole.height))
-  return `path(evenodd, "${outline(-1, -1, width + 2, height + 2)}${holes.join('')}")`
+export function shapeWithHoles({ bounds, occlusions }: Pick<SurfaceOrder, 'bounds' | 'occlusions'>): string {
+  const [farRight, farBottom] = [bounds.width + 1, bounds.height + 1]
+  const outline = (left: number, top: number, right: number, bottom: number) =>
+    left < right && top < bottom ? `M${left} ${top}H${right}V${bottom}H${left}z` : ''
+  const holes = occlusions.map((hole) => {
+    const [left, top] = [hole.x - bounds.x, hole.y - bounds.y]
+    const [right, bottom] = [left + hole.width, top + hole.height]
+    return outline(Math.max(left, -1), Math.max(top, -1), Math.min(right, farRight), Math.min(bottom, farBottom))
+  })
+  const path = holes.join('')
+  return path && `path(evenodd, "${outline(-1, -1, farRight, farBottom)}${path}")`
 }
 
 /**
