@@ -112,7 +112,24 @@ void stretch(uint32_t* target, size_t count, const uint32_t* source, Fixed u, Fi
 }
 
 void halve(uint32_t* target, const uint32_t* upper, const uint32_t* lower, size_t count) {
-  for (size_t i = 0; i < count; ++i) {
+  size_t i = 0;
+#ifdef __AVX2__
+  // Eight pixels a turn. Channels of neighbours are laid side by side, for one instruction adds such pairs up.
+  const __m256i pairs = _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15));
+  const __m256i ones = _mm256_set1_epi8(1), half = _mm256_set1_epi16(2);
+  const auto sums = [&](const uint32_t* row) {
+    return _mm256_maddubs_epi16(_mm256_shuffle_epi8(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(row)), pairs), ones);
+  };
+  const auto means = [&](size_t at) {
+    return _mm256_srli_epi16(_mm256_add_epi16(_mm256_add_epi16(sums(upper + at), sums(lower + at)), half), 2);
+  };
+  for (; i + 8 <= count; i += 8) {
+    const __m256i pixels = _mm256_packus_epi16(means(2 * i), means(2 * i + 8));
+    // Packing has mingled the two halves of each.
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(target + i), _mm256_permute4x64_epi64(pixels, 0b11011000));
+  }
+#endif
+  for (; i < count; ++i) {
     const uint64_t sum = spread(upper[2 * i]) + spread(upper[2 * i + 1]) + spread(lower[2 * i]) + spread(lower[2 * i + 1]);
     target[i] = gather((sum + 0x0002000200020002) >> 2);
   }
