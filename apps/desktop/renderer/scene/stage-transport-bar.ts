@@ -39,8 +39,9 @@ function lookOf(transport: StageTransport | null): Look {
   return { ...IDLE, kind, pages: `${value} / ${max}`, longest, min: 1, max, value }
 }
 
-/** Of the bar's length, and in seconds: nobody sees a film's slider go on by less, and the page would be drawn for it. */
-const LEAST_MOVE = 0.001
+/** Of the bar's length: nobody sees a film's slider go on by less, and the page would be drawn for it. */
+const LEAST_MOVE = 0.002
+/** In seconds, while the wheel or the keys may go on from where it stands. */
 const LEAST_SECONDS = 0.1
 
 /** Films are drawn several times a second: only what differs is written. */
@@ -77,7 +78,8 @@ export function createTransportBarView({ bar, range, time, pages, buttons }: Tra
       min: String(min),
       max: String(max),
     })
-    const least = timed?.playing === true ? Math.min(LEAST_SECONDS, (max - min) * LEAST_MOVE) : 0
+    const isAtHand = range.matches(':hover, :focus')
+    const least = timed?.playing === true ? Math.min((max - min) * LEAST_MOVE, isAtHand ? LEAST_SECONDS : Infinity) : 0
     const distance = Math.abs(Number(range.value) - value)
     if (!isHeld && distance > 0 && distance >= least) range.value = String(value)
     writeAttribute(range, 'data-transport-kind', kind)
