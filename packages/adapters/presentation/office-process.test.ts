@@ -92,7 +92,10 @@ test('an arrow between shapes stays where it is drawn', async () => {
 })
 
 test('a title that is too long for its place is as large as PowerPoint shows it', async () => {
-  expect(await drawing({ slides: [{ text: 'Доклад '.repeat(60), isTitle: true }] })).toMatch(/ 54 Tf/)
+  const title = (words: number) => drawing({ slides: [{ text: 'Доклад '.repeat(words), isTitle: true }] })
+  expect(await title(60)).toMatch(/ 54 Tf/)
+  // A line too many comes from letters that are wider than the deck's own.
+  expect(await title(38)).not.toMatch(/ 54 Tf/)
 })
 
 test('letters with colours of their own come as a picture, other signs as letters', async () => {

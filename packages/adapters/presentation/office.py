@@ -74,14 +74,18 @@ READABLE = {
 # An arrow that ties two shapes together would leave and meet them elsewhere, and go other ways between them. Shapes stay as they are
 # drawn, only curved ones get a kink. A shadow that was taken from a shape would come back. Links would lose their colour.
 READABLE_ON_SLIDES = {
-    rb'<a:rPr\b(?![^<>]* u=)([^<>]*)(?<!/)>(?:<a:solidFill>(?:(?!</a:solidFill>).)*</a:solidFill>)?((?:(?!</a:rPr>).)*)<a:hlinkClick\b[^<>]*/>':
-        rb'<a:rPr\1 u="sng"><a:solidFill><a:schemeClr val="hlink"/></a:solidFill>\2',
+    rb'<a:rPr\b(?![^<>]* u=)([^<>]*(?<!/)>(?:(?!</a:rPr>).)*<a:hlinkClick\b)': rb'<a:rPr u="sng"\1',
+    rb'(<a:rPr\b[^<>]*(?<!/)>)(?:<a:solidFill>(?:(?!</a:solidFill>).)*</a:solidFill>)?((?:(?!</a:rPr>).)*)<a:hlinkClick\b[^<>]*/>':
+        rb'\1<a:solidFill><a:schemeClr val="hlink"/></a:solidFill>\2',
+    # One that says more of itself has the colour of its text.
+    rb'(<a:rPr\b[^<>]*(?<!/)>(?:(?!</a:rPr>).)*)<a:hlinkClick\b(?:(?!</a:rPr>).)*</a:hlinkClick>': rb'\1',
     rb'<p:cxnSp>(?!(?:(?!</p:cxnSp>).)*"curved)(.*?)</p:cxnSp>': rb'<p:sp>\1</p:sp>',
     rb'(<a:effectLst/></p:spPr><p:style>(?:(?!</p:style>).)*<a:effectRef idx=")\d': rb'\g<1>0',
 }
 SLIDES = '{http://schemas.openxmlformats.org/presentationml/2006/main}'
 RELATION = '{http://schemas.openxmlformats.org/officeDocument/2006/relationships}id'
 MANY_BYTES = 64 * 1024 ** 2
+BARELY_SMALLER = 75  # Percent.
 LONGEST_ARRIVAL = 3
 LONGEST_ANSWER = 0.5
 QUICK = 0.3
@@ -315,14 +319,32 @@ def may_have_smaller_title(slide):
     return title and 'fontScale="90000"' in title[0]
 
 
+def is_within_frame(shape):
+    place, size = shape.Position, shape.Size
+    shape.TextAutoGrowHeight = True
+    needed = shape.Size.Height
+    shape.TextAutoGrowHeight = False
+    shape.Size, shape.Position = size, place
+    return needed <= size.Height
+
+
 def keep_title(slide):
     """PowerPoint makes a title that is too long a tenth smaller, never more. The office has its own measure: lines break anew, or all is tiny."""
     # Titles stand among the first shapes, and a slide may have hundreds: asking each of them takes long.
     for shape in [slide.getByIndex(number) for number in range(min(slide.Count, 5))]:
-        if shape.ShapeType.endswith('.TitleTextShape') and getattr(shape, 'TextFitToSizeScale', 100) < 100:
-            shape.TextFitToSize = NONE
-            for part in itertools.chain.from_iterable(shape):
-                part.CharHeight *= 0.9
+        scale = getattr(shape, 'TextFitToSizeScale', 100)
+        if not shape.ShapeType.endswith('.TitleTextShape') or scale == 100:
+            continue
+        usual = shape.TextFitToSize
+        sizes = [(part, part.CharHeight) for part in itertools.chain.from_iterable(shape)]
+        shape.TextFitToSize = NONE
+        for part, size in sizes:
+            part.CharHeight = size * 0.9
+        # Letters that are wider than the deck's own may need a line more. Then it is better a little smaller than out of its frame.
+        if scale >= BARELY_SMALLER and not is_within_frame(shape):
+            shape.TextFitToSize = usual
+            for part, size in sizes:
+                part.CharHeight = size
 
 
 def texts_of(shape):
