@@ -58,39 +58,38 @@ function readDevice(value: unknown): ClickerDevice | null {
   return deepCopy(value) as ClickerDevice
 }
 
+/** Why nothing is captured, and what went wrong where something did. */
+interface Rest {
+  readonly state: Exclude<ClickerState, 'held' | 'waiting'>
+  readonly error: Failure | null
+}
+
+/** A receiver that only the studio hears. One that isn't plugged in is waited for. */
+const captureOf = (deviceId: string) => ({
+  deviceId,
+  connectedCount: 0,
+  down: new Set<string>(),
+  modifiers: new Set<number>(),
+})
+type Capture = ReturnType<typeof captureOf>
+
 /** Takes the speaker's clicker from everybody else, and makes steps of two of its buttons. */
 export function createClickerDeviceOwner({ input, onAction, onEvent }: ClickerDeviceOwnerOptions) {
-  let device: ClickerDevice | null = null
-  let enabled = false
-  let learning = false
-  let bindings = readBindings({})
-  let state: ClickerState = 'disabled'
-  let error: Failure | null = null
-  let heldId: string | undefined
-  let connectedCount = 0
-  let generation = 0
-  let closed = false
-  /** What of another program's slide show has the focus, and which window of it the studio drives. */
-  let focus = { powerpoint: false, windowId: 0 }
-  let claimedWindow = 0
-  const down = new Set<string>()
-  const modifiers = new Set<number>()
+  let wanted = { device: null as ClickerDevice | null, enabled: false, learning: false, bindings: readBindings({}) }
+  let capture: Capture | undefined
+  let rest: Rest = { state: 'disabled', error: null }
+  /** Whether another program's slide show has the focus, and whether the studio drives that window itself. */
+  let focus = { powerpoint: false, windowId: 0, isOurs: false }
   const counters = { presses: 0, blockedPresses: 0, actions: 0 }
-
-  const ownsFocus = () => focus.powerpoint && claimedWindow !== 0 && claimedWindow === focus.windowId
 
   const snapshot = (): ClickerStatus => ({
     version: 2,
-    device: deepCopy(device),
-    enabled,
-    learning,
-    bindings: deepCopy(bindings),
-    held: heldId !== undefined,
-    state,
-    connectedCount,
-    powerpointOwned: ownsFocus(),
+    ...deepCopy(wanted),
+    held: capture !== undefined,
+    ...(capture ? { state: capture.connectedCount > 0 ? 'held' : 'waiting', error: null } : rest),
+    connectedCount: capture?.connectedCount ?? 0,
+    powerpointOwned: focus.isOurs,
     ...counters,
-    error,
   })
 
   function tell(event: ClickerOwnerEvent): void {
@@ -102,23 +101,18 @@ export function createClickerDeviceOwner({ input, onAction, onEvent }: ClickerDe
   }
   const tellStatus = () => tell({ type: 'status', status: snapshot() })
 
-  function letAllGo(): void {
-    down.clear()
-    modifiers.clear()
-  }
-
-  function stop(): void {
-    generation++
-    const wasHeld = heldId !== undefined
-    heldId = undefined
-    connectedCount = 0
-    letAllGo()
-    if (wasHeld) input.stop()
+  function letGo(state: Rest['state'], error: Rest['error'] = null): void {
+    const wasCaptured = capture !== undefined
+    capture = undefined
+    rest = { state, error }
+    if (wasCaptured) input.stop()
+    tellStatus()
   }
 
   /* ------------------------------------------------------------ presses */
 
-  function press(button: { readonly usagePage: number; readonly usage: number }): void {
+  function press({ deviceId, modifiers }: Capture, button: { readonly usagePage: number; readonly usage: number }): void {
+    const { learning, bindings } = wanted
     counters.presses++
     const held = MODIFIERS.map(([name, left]) => [name, modifiers.has(left) || modifiers.has(left + 4)])
     const control: ClickerBinding = normalizeClickerBinding({ ...button, ...Object.fromEntries(held) })
@@ -126,7 +120,7 @@ export function createClickerDeviceOwner({ input, onAction, onEvent }: ClickerDe
     const assigned = CLICKER_ACTIONS.find((action) => clickerSignature(bindings[action]) === signature) ?? null
     if (!learning && !assigned) counters.blockedPresses++
     const { presses, blockedPresses } = counters
-    tell({ type: 'input', deviceId: heldId ?? '', control, learning, assigned, presses, blockedPresses })
+    tell({ type: 'input', deviceId, control, learning, assigned, presses, blockedPresses })
     if (learning || !assigned) return
     counters.actions++
     try {
@@ -136,89 +130,82 @@ export function createClickerDeviceOwner({ input, onAction, onEvent }: ClickerDe
     }
   }
 
-  function hear({ usagePage, usage, value }: Extract<ClickerInputEvent, { type: 'input' }>): void {
+  function hear(own: Capture, { usagePage, usage, value }: Extract<ClickerInputEvent, { type: 'input' }>): void {
     if (!isPage(usagePage) || !isPressable(usage)) return
     const button = { usagePage, usage }
     const key = `${usagePage}:${usage}`
     if (isModifier(button)) {
-      if (value === 0) modifiers.delete(usage)
-      else modifiers.add(usage)
-    } else if (value === 0) down.delete(key)
-    else if (!down.has(key)) {
-      down.add(key)
-      press(button)
+      if (value === 0) own.modifiers.delete(usage)
+      else own.modifiers.add(usage)
+    } else if (value === 0) own.down.delete(key)
+    else if (!own.down.has(key)) {
+      own.down.add(key)
+      press(own, button)
     }
   }
 
-  function follow(event: ClickerInputEvent): void {
-    if (event.type === 'input') return hear(event)
-    if (event.type === 'device') {
-      connectedCount = Math.max(0, event.connectedCount)
-      state = connectedCount > 0 ? 'held' : 'waiting'
-      if (connectedCount === 0) letAllGo()
-    } else {
-      error = { code: event.code ?? 'CLICKER_DEVICE_LOST', message: event.message ?? 'Захват кликера прерван.' }
-      state = 'error'
-      stop()
+  function follow(own: Capture, event: ClickerInputEvent): void {
+    if (event.type === 'input') return hear(own, event)
+    if (event.type === 'error') {
+      const { code = 'CLICKER_DEVICE_LOST', message = 'Захват кликера прерван.' } = event
+      return letGo('error', { code, message })
+    }
+    own.connectedCount = Math.max(0, event.connectedCount)
+    if (own.connectedCount === 0) {
+      own.down.clear()
+      own.modifiers.clear()
     }
     tellStatus()
   }
 
   /* ------------------------------------------------------------ taking and letting go */
 
-  function start(chosen: ClickerDevice): void {
-    stop()
-    const own = generation
+  function take(device: ClickerDevice): void {
+    if (capture) input.stop()
+    capture = undefined
+    const own = captureOf(device.id)
     try {
-      const started = input.start(chosen, (event) => {
-        if (!closed && own === generation && event.deviceId === heldId) follow(event)
+      const { active, connectedCount } = input.start(device, (event) => {
+        if (own === capture && event.deviceId === own.deviceId) follow(own, event)
       })
-      if (!started.active) throw codedError('CLICKER_CAPTURE_NOT_CONFIRMED', 'Система не подтвердила захват кликера.')
-      heldId = chosen.id
-      connectedCount = started.connectedCount
-      state = connectedCount > 0 ? 'held' : 'waiting'
-      error = null
-      tellStatus()
+      if (!active) throw codedError('CLICKER_CAPTURE_NOT_CONFIRMED', 'Система не подтвердила захват кликера.')
+      own.connectedCount = connectedCount
     } catch (failure) {
-      heldId = chosen.id
-      stop()
-      state = 'error'
-      error = failureOf(failure, 'CLICKER_CAPTURE_FAILED')
-      tellStatus()
+      input.stop()
+      letGo('error', failureOf(failure, 'CLICKER_CAPTURE_FAILED'))
       throw failure
     }
+    capture = own
+    tellStatus()
   }
 
   function reconcile(): void {
-    const isOthers = focus.powerpoint && !ownsFocus()
-    if (!closed && enabled && device && !isOthers) {
-      if (heldId === device.id) tellStatus()
-      else start(device)
-      return
-    }
-    stop()
-    state = closed ? 'closed' : isOthers ? 'powerpoint' : enabled ? 'unselected' : 'disabled'
-    error = null
-    tellStatus()
+    const { device, enabled } = wanted
+    if (rest.state === 'closed') tellStatus()
+    else if (focus.powerpoint && !focus.isOurs) letGo('powerpoint')
+    else if (!enabled) letGo('disabled')
+    else if (!device) letGo('unselected')
+    else if (capture?.deviceId === device.id) tellStatus()
+    else take(device)
   }
 
   return Object.freeze({
     configure(configuration: unknown): ClickerStatus {
-      if (closed) throw codedError('CLICKER_DISPOSED', 'Работа с кликером завершена.')
-      const nextBindings = readBindings(ownField(configuration, 'bindings'))
-      device = readDevice(ownField(configuration, 'device'))
-      bindings = nextBindings
-      enabled = ownField(configuration, 'enabled') === true
-      learning = ownField(configuration, 'learning') === true
+      if (rest.state === 'closed') throw codedError('CLICKER_DISPOSED', 'Работа с кликером завершена.')
+      wanted = {
+        bindings: readBindings(ownField(configuration, 'bindings')),
+        device: readDevice(ownField(configuration, 'device')),
+        enabled: ownField(configuration, 'enabled') === true,
+        learning: ownField(configuration, 'learning') === true,
+      }
       reconcile()
       return snapshot()
     },
     snapshot,
     devices: (): readonly ClickerDevice[] => input.devices(),
-    permission: (request: boolean) => input.permission(request, device),
+    permission: (request: boolean) => input.permission(request, wanted.device),
     setFocus({ powerpoint, windowId = 0 }: { readonly powerpoint: boolean; readonly windowId?: number }): ClickerStatus {
-      if (!powerpoint || windowId !== focus.windowId) claimedWindow = 0
-      focus = { powerpoint, windowId }
+      focus = { powerpoint, windowId, isOurs: focus.isOurs && powerpoint && windowId === focus.windowId }
       try {
         reconcile()
       } catch {
@@ -229,18 +216,16 @@ export function createClickerDeviceOwner({ input, onAction, onEvent }: ClickerDe
     /** The studio drives this window itself: its slides are the program, and the clicker stays with the studio. */
     claimPowerPointWindow(windowId: number): boolean {
       if (!focus.powerpoint || windowId !== focus.windowId) return false
-      claimedWindow = windowId
+      focus = { ...focus, isOurs: windowId !== 0 }
       try {
         reconcile()
       } catch {
         return false
       }
-      return heldId !== undefined
+      return capture !== undefined
     },
     dispose(): void {
-      if (closed) return
-      closed = true
-      reconcile()
+      if (rest.state !== 'closed') letGo('closed')
     },
   })
 }
