@@ -42,6 +42,17 @@ const NO_FOLLOW_UP = 'Не удалось запустить следующую 
 const EMPTY_FOLLOW_UP = 'Следующая очередь пуста. Показ завершён.'
 const OTHER_MATERIAL = 'Очередь остановлена после смены материала на основном экране.'
 
+/** A step that is being carried out, or was last. */
+interface Turn {
+  readonly step: ShowQueueStep
+  readonly isAlone: boolean
+  isSecondTry: boolean
+  /** What is on Program by it, and since when. */
+  onAir?: { readonly materialId: string | null; readonly since: number }
+  /** Its material has ended while other parts of the step were still on their way. */
+  hasEnded?: boolean
+}
+
 const hasAction = (queue: ShowQueue | undefined): queue is ShowQueue => queue?.steps.some(hasShowQueueAction) === true
 
 /** Plays queues step by step: it knows when which step runs, and nothing of scenes. */
@@ -56,24 +67,19 @@ export function createShowQueueRunner({
   /** Queues that this run has been in: it never begins one twice. */
   const entered = new Set<string>()
   let queue: ShowQueue | undefined
-  /** -1 for a step that runs alone, and when there is nothing to go on with. */
-  let index = -1
-  let generation = 0
+  /** None once there is nothing to go on with. */
+  let turn: Turn | undefined
   let status: Pick<ShowQueueRunnerSnapshot, 'state' | 'activeId' | 'message' | 'busy'> = {
     state: 'idle',
     activeId: null,
     message: '',
     busy: false,
   }
-  let expected: { readonly materialId: string | null } | undefined
-  let endedEarly = false
-  /** The step that was tried once more last. */
-  let repeated: string | null = null
   let retained: Release | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   let disposed = false
 
-  const canGoOn = () => !status.busy && index >= 0
+  const canGoOn = () => !status.busy && turn?.isAlone === false
   const snapshot = (): ShowQueueRunnerSnapshot => ({
     ...status,
     queueId: queue?.id ?? null,
@@ -100,110 +106,94 @@ export function createShowQueueRunner({
     }
   }
 
-  async function run(step: ShowQueueStep | undefined, continueQueue: boolean): Promise<void> {
-    if (!step || status.busy || disposed) return
-    clearTimeout(timer)
-    const own = ++generation
-    const isCurrent = () => generation === own && !disposed
+  async function run(own: Turn): Promise<void> {
+    const { step, isAlone } = own
+    turn = own
+    const isCurrent = () => turn === own && status.state !== 'idle'
     const before = takeRetained()
     let release: Release | undefined
     let succeeded = false
-    expected = undefined
-    endedEarly = false
     change({ state: 'preparing', activeId: step.id, message: '', busy: true })
-    /** The time of the first word counts. */
-    let committedAt: number | undefined
     const commit = (materialId: string | null) => {
-      if (!isCurrent()) return
-      committedAt ??= now()
-      expected = { materialId }
+      // The time of the first word counts.
+      if (isCurrent()) own.onAir = { materialId, since: own.onAir?.since ?? now() }
     }
     try {
       const materialId = await execute(step, {
         isCurrent,
-        continueQueue,
+        continueQueue: !isAlone,
         programCommitted: commit,
         retainStepResource: (given) => (release = given),
       })
-      if (isCurrent()) {
-        commit(materialId)
-        succeeded = true
-      }
+      commit(materialId)
+      succeeded = true
     } catch (error) {
-      if (isCurrent()) fail(error)
+      if (isCurrent()) {
+        change({ state: 'error', message: userFacingError(error) })
+        onError(error)
+      }
     }
     // A film loops until another material is on air, also under overlays alone and while the operator mends a failed step.
-    const isReplaced = expected !== undefined && step.materialId !== null
+    const isReplaced = own.onAir !== undefined && step.materialId !== null
     const [lasting, over] = isReplaced ? [release, before] : [before, release]
     if (isCurrent()) retained = lasting
     else await letGo(lasting)
     await letGo(over)
-    change(succeeded && isCurrent() ? { state: continueQueue ? 'running' : 'complete', busy: false } : { busy: false })
+    change(succeeded && isCurrent() ? { state: isAlone ? 'complete' : 'running', busy: false } : { busy: false })
     if (!isCurrent() || status.state !== 'running') return
-    if (endedEarly) await goOn()
+    if (own.hasEnded) await goOn()
     else if (step.advance === 'timed') {
-      const rest = Math.ceil(step.durationMs - (now() - (committedAt ?? now())))
-      timer = setTimeout(() => void (isCurrent() && goOn()), Math.max(0, rest))
+      const rest = Math.ceil(step.durationMs - (now() - (own.onAir?.since ?? now())))
+      timer = setTimeout(() => void goOn(), Math.max(0, rest))
     }
-  }
-
-  function fail(error: unknown): void {
-    change({ state: 'error', message: userFacingError(error) })
-    onError(error)
   }
 
   function enter(next: ShowQueue): Promise<void> {
     queue = next
-    index = 0
     entered.add(next.id)
-    return run(next.steps[0], true)
+    return goTo(next, 0)
   }
 
   async function finish(state: 'complete' | 'error', message = ''): Promise<void> {
-    index = -1
+    turn = undefined
     const release = takeRetained()
     change({ state, message })
     if (state === 'error') onError(new Error(message))
     await letGo(release)
   }
 
-  /** The operator may have mended the queue. What never came on air is tried once more. */
-  function takeUpAgain({ id, steps }: ShowQueue): void {
-    const last = steps[index]?.id ?? null
-    queue = queues.get(id) ?? queue
-    const place = queue?.steps.findIndex((step) => step.id === last) ?? -1
-    if (place < 0) index--
-    else if (expected === undefined && repeated !== last) {
-      repeated = last
-      index = place - 1
-    } else index = place
-  }
-
-  async function next(): Promise<void> {
-    if (!canGoOn() || disposed || !queue) return
-    clearTimeout(timer)
-    if (status.state !== 'running') takeUpAgain(queue)
-    index++
-    const step = queue.steps[index]
-    if (step) return run(step, true)
-    if (queue.nextQueueId === null) return finish('complete')
-    const following = entered.has(queue.nextQueueId) ? undefined : queues.get(queue.nextQueueId)
+  async function goTo({ steps, nextQueueId }: ShowQueue, place: number, isSecondTry = false): Promise<void> {
+    const step = steps[place]
+    if (step) return run({ step, isAlone: false, isSecondTry })
+    if (nextQueueId === null) return finish('complete')
+    const following = entered.has(nextQueueId) ? undefined : queues.get(nextQueueId)
     if (!following) return finish('error', NO_FOLLOW_UP)
     return hasAction(following) ? enter(following) : finish('complete', EMPTY_FOLLOW_UP)
   }
 
+  async function next(): Promise<void> {
+    if (!canGoOn() || disposed || !queue || !turn) return
+    clearTimeout(timer)
+    const { step, onAir, isSecondTry } = turn
+    const place = queue.steps.indexOf(step)
+    if (status.state === 'running') return goTo(queue, place + 1)
+    // The operator may have mended the queue. What never came on air is tried once more.
+    queue = queues.get(queue.id) ?? queue
+    const mended = queue.steps.findIndex(({ id }) => id === step.id)
+    if (mended < 0) return goTo(queue, place)
+    return onAir || isSecondTry ? goTo(queue, mended + 1) : goTo(queue, mended, true)
+  }
+
   /** Without the operator, who alone takes up a run that has failed. */
   async function goOn(): Promise<void> {
-    const own = generation
+    const own = turn
     await operatorHasTaken()
-    if (own === generation && status.state === 'running') await next()
+    if (own === turn && status.state === 'running') await next()
   }
 
   /** Ends the run, but keeps its place: the operator may go on from there after something of his own. */
   async function interrupt(message = ''): Promise<void> {
-    generation++
     clearTimeout(timer)
-    endedEarly = false
     const release = takeRetained()
     change({ state: 'idle', activeId: null, message })
     await letGo(release)
@@ -211,15 +201,14 @@ export function createShowQueueRunner({
 
   async function stop(): Promise<void> {
     queue = undefined
-    index = -1
-    expected = undefined
+    turn = undefined
     await interrupt()
   }
 
   function setQueues(given: readonly ShowQueue[]): void {
     queues = new Map(deepCopy(given).map((one) => [one.id, one]))
     // The step that has failed twice may be the one that was mended.
-    repeated = null
+    if (turn) turn.isSecondTry = false
   }
 
   return Object.freeze({
@@ -228,7 +217,6 @@ export function createShowQueueRunner({
       const first = queues.get(queueId)
       if (status.busy || disposed || status.state === 'running' || !hasAction(first)) return
       entered.clear()
-      repeated = null
       await enter(first)
     },
     next,
@@ -238,8 +226,7 @@ export function createShowQueueRunner({
       const step = own?.steps.find(({ id }) => id === stepId)
       if (status.busy || disposed || status.state === 'running' || !step) return
       queue = own
-      index = -1
-      await run(step, false)
+      await run({ step, isAlone: true, isSecondTry: false })
     },
     setQueues,
     async reset(given: readonly ShowQueue[] = []): Promise<void> {
@@ -247,15 +234,14 @@ export function createShowQueueRunner({
       await stop()
     },
     async materialEnded(materialId: string): Promise<void> {
-      const step = queue?.steps[index]
-      const isAwaited = step?.advance === 'ended' && step.materialId === materialId && expected?.materialId === materialId
-      if (!isAwaited) return
-      if (status.state === 'preparing') endedEarly = true
+      if (!turn || turn.isAlone || turn.step.advance !== 'ended') return
+      if (turn.step.materialId !== materialId || turn.onAir?.materialId !== materialId) return
+      if (status.state === 'preparing') turn.hasEnded = true
       else await goOn()
     },
     async observeProgram(materialId: string | null): Promise<void> {
-      const isOnAir = status.state === 'running' || (status.state === 'preparing' && expected !== undefined)
-      if (isOnAir && materialId !== expected?.materialId) await interrupt(OTHER_MATERIAL)
+      const isRunning = status.state === 'running' || status.state === 'preparing'
+      if (isRunning && turn?.onAir && materialId !== turn.onAir.materialId) await interrupt(OTHER_MATERIAL)
     },
     async dispose(): Promise<void> {
       disposed = true
