@@ -202,6 +202,22 @@ test('nobody waits for a cut whose sound does not come, and no part is lost', as
   })
 })
 
+test('whoever waits for a cut hears when the recording ends without one', async () => {
+  await withTemporaryFolder('recording-', async (directory) => {
+    const { profile, epochUs, video } = await recordPackets(3)
+    const options = { directory, profile: normalizeRecordProfile(profile), ffmpegPath: 'ffmpeg', runProcess: run }
+    const createFile = (part: RecordingStart) => createTimestampedRecordingFile({ ...part, ...options })
+    const session = createTimestampedRecordingSession({ epochUs, requestKeyframe() {}, createFile })
+    await session.start()
+    await session.pushVideo(video[0]!)
+    const refused = expect(session.segment()).rejects.toThrow('RECORD_SEGMENT_CANCELLED')
+    for (const packet of video.slice(1)) await session.pushVideo(packet)
+    expect(session.diagnostics()).toMatchObject({ waitingAudio: true })
+    expect((await session.abort()).recoveryPaths).toHaveLength(2)
+    await refused
+  })
+})
+
 test('a machine that is slow to bring the second picture loses pictures, not the recording', async () => {
   await withTemporaryFolder('recording-', async (folder) => {
     const recorded = await recordPackets(6)

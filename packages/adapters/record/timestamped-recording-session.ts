@@ -23,17 +23,15 @@ export interface RecordingSessionOptions extends Partial<Pick<RecordingStart, 'g
   readonly segmentTimeoutMs?: number
 }
 
-interface Cut {
-  readonly resolve: (cut: RecordingCut) => void
-  readonly reject: (error: unknown) => void
-  readonly timer: NodeJS.Timeout
+/** What those who want a new part wait for. */
+function createCut() {
+  let resolve: (cut: RecordingCut) => void = () => {}
+  let reject: (error: unknown) => void = () => {}
+  const made = new Promise<RecordingCut>((...settle) => ([resolve, reject] = settle))
+  return { made, resolve, reject }
 }
 
-interface RetiringPart {
-  readonly file: RecordingFile
-  readonly boundaryUs: number
-  readonly cut: Cut
-}
+type Cut = ReturnType<typeof createCut>
 
 const MOST_REMEMBERED = 64
 
@@ -61,34 +59,30 @@ export function createTimestampedRecordingSession({
 }: RecordingSessionOptions) {
   const chain = createSerialQueue()
   const sound = createSoundHistory()
-  const open = new Set<RecordingFile>()
+  /** Parts that nobody writes to any more. They come to their end by themselves. */
   const finalizing = new Set<Promise<unknown>>()
   const completed: RecordingResult[] = []
   const failedParts: unknown[] = []
   let current: RecordingFile | undefined
+  /** Waits for the key frame that begins the next part. */
+  let wanted: Cut | undefined
+  /** The part before waits for the end of its sound, which comes later than the picture. */
+  let ending: { readonly file: RecordingFile; readonly cut: Cut } | undefined
   /** It is written when the next one says how long it lasts. */
   let held: MuxedVideoPacket | undefined
   let lastVideoUs = -1
   let decoderDescription: Uint8Array | undefined
-  let pendingCut: Cut | undefined
-  /** What everybody gets who asks for a cut while one is pending. */
-  let cutting: Promise<RecordingCut>
-  let retiring: RetiringPart | undefined
   let queuedBytes = 0
   let failure: { readonly error: unknown } | undefined
   let isStarted = false
-  let isClosed = false
   let stopping: Promise<CompletedRecording> | undefined
   let aborting: Promise<{ readonly recoveryPaths: readonly string[] }> | undefined
 
-  function report(error: unknown): void {
-    failure ??= { error }
-    onError(error)
-  }
+  const isClosed = () => (stopping ?? aborting) !== undefined
 
   /** Packets are written in the order in which they came, also while the next file is being made. */
   async function enqueue(bytes: number, task: () => Promise<void> | void): Promise<true> {
-    if (isClosed) throw new Error('RECORD_SESSION_STOPPED')
+    if (isClosed()) throw new Error('RECORD_SESSION_STOPPED')
     if (queuedBytes + bytes > maxQueuedBytes) {
       const error = codedError('RECORD_SESSION_QUEUE_LIMIT', 'Очередь записи переполнена.')
       failure ??= { error }
@@ -99,7 +93,8 @@ export function createTimestampedRecordingSession({
       await chain.run(task)
       return true
     } catch (error) {
-      report(error)
+      failure ??= { error }
+      onError(error)
       throw error
     } finally {
       queuedBytes -= bytes
@@ -126,7 +121,7 @@ export function createTimestampedRecordingSession({
     if (!Number.isSafeInteger(timestampUs) || timestampUs <= lastVideoUs) throw new Error('RECORD_VIDEO_TIMESTAMP_INVALID')
     if (held) admit(file.writeVideo({ ...held, durationUs: timestampUs - held.timestampUs }))
     held = undefined
-    if (keyFrame) await cutHere(timestampUs)
+    if (keyFrame && wanted) await beginPart(wanted, file, timestampUs)
     held = keyFrame && decoderDescription ? { ...packet, decoderDescription } : packet
     lastVideoUs = timestampUs
   }
@@ -134,68 +129,68 @@ export function createTimestampedRecordingSession({
   function takeAudio(packet: SoundPacket): void {
     const file = requireFile()
     sound.check(packet)
-    if (retiring) writeSound(retiring.file, cutSound(packet, retiring.file.epochUs, retiring.boundaryUs))
+    if (ending) writeSound(ending.file, cutSound(packet, ending.file.epochUs, file.epochUs))
     writeSound(file, cutSound(packet, file.epochUs))
     sound.add(packet)
-    retireWhenHeard()
+    if (sound.endUs() >= file.epochUs) endPartBefore()
   }
 
   /* ------------------------------------------------------------ parts */
 
-  function dropCut(error: unknown): void {
-    const cut = pendingCut
-    pendingCut = undefined
-    clearTimeout(cut?.timer)
-    cut?.reject(error)
+  async function segment(): Promise<RecordingCut> {
+    if (isClosed() || lastVideoUs < 0) throw new Error('RECORD_SEGMENT_NOT_READY')
+    if (ending) throw new Error('RECORD_SEGMENT_WAITING_FOR_AUDIO')
+    if (wanted) return wanted.made
+    const { made } = (wanted = createCut())
+    const timer = setTimeout(refuseLate, segmentTimeoutMs)
+    try {
+      requestKeyframe()
+    } catch (error) {
+      refuse(error)
+    }
+    return made.finally(() => clearTimeout(timer))
   }
 
-  async function makeFile(part: RecordingStart): Promise<RecordingFile> {
-    const file = await createFile(part)
-    open.add(file)
-    return file
+  function refuse(error: unknown): void {
+    wanted?.reject(error)
+    wanted = undefined
   }
 
-  async function dropFile(file: RecordingFile): Promise<string> {
-    open.delete(file)
-    return (await file.abort()).recoveryPath
+  /** The part before still ends by itself, but a stop may be waiting behind whoever asked for the cut. */
+  function refuseLate(): void {
+    ending?.cut.reject(new Error('RECORD_SEGMENT_WAITING_FOR_AUDIO'))
+    refuse(codedError('RECORD_SEGMENT_KEYFRAME_TIMEOUT', 'Ключевой кадр для новой части записи не получен.'))
   }
 
-  /** A key frame begins the new part that somebody waits for. */
-  async function cutHere(boundaryUs: number): Promise<void> {
-    const cut = pendingCut
-    const before = current
-    if (!cut || !before) return
-    if (retiring || finalizing.size >= maxFinalizing)
-      return dropCut(codedError('RECORD_SEGMENT_FINALIZING_LIMIT', 'Предыдущая часть записи ещё завершается.'))
+  async function beginPart(cut: Cut, file: RecordingFile, boundaryUs: number): Promise<void> {
+    if (finalizing.size >= maxFinalizing)
+      return refuse(codedError('RECORD_SEGMENT_FINALIZING_LIMIT', 'Предыдущая часть записи ещё завершается.'))
     let next: RecordingFile
     try {
-      next = await makeFile({ epochUs: boundaryUs, generation: before.generation + 1 })
+      next = await createFile({ epochUs: boundaryUs, generation: file.generation + 1 })
     } catch (error) {
-      if (pendingCut === cut) dropCut(error)
-      return undefined
+      if (wanted === cut) refuse(error)
+      return
     }
-    if (isClosed || pendingCut !== cut) {
-      await dropFile(next)
-      return undefined
+    // Whoever wanted it may have given up meanwhile.
+    if (wanted !== cut) {
+      await next.abort()
+      return
     }
-    pendingCut = undefined
-    retiring = { file: before, boundaryUs, cut }
+    wanted = undefined
+    ending = { file, cut }
     current = next
     for (const packet of sound.since(boundaryUs)) writeSound(next, packet)
-    return retireWhenHeard()
+    if (sound.endUs() >= boundaryUs) endPartBefore()
   }
 
-  /** Sound comes later than the picture: the old part ends when it has all of its own. */
-  function retireWhenHeard(): void {
-    if (retiring && sound.endUs() >= retiring.boundaryUs) retire(retiring)
-  }
-
-  function retire({ file, boundaryUs, cut }: RetiringPart): void {
-    retiring = undefined
-    clearTimeout(cut.timer)
-    const completion = finish(file, boundaryUs)
-    const { generation: number, epochUs: start } = requireFile()
-    cut.resolve({ candidate: { generation: number, epochUs: start }, completion })
+  function endPartBefore(): void {
+    if (!ending) return
+    const { file, cut } = ending
+    const next = requireFile()
+    ending = undefined
+    const completion = finish(file, next.epochUs)
+    cut.resolve({ candidate: { generation: next.generation, epochUs: next.epochUs }, completion })
   }
 
   function finish(file: RecordingFile, endTimestampUs: number | null): Promise<RecordingResult> {
@@ -208,10 +203,7 @@ export function createTimestampedRecordingSession({
           onError(error)
         },
       )
-      .finally(() => {
-        finalizing.delete(settled)
-        open.delete(file)
-      })
+      .finally(() => finalizing.delete(settled))
     finalizing.add(settled)
     return result
   }
@@ -225,46 +217,28 @@ export function createTimestampedRecordingSession({
   async function start(): Promise<RecordingStart> {
     if (isStarted) throw new Error('RECORD_SESSION_ALREADY_STARTED')
     isStarted = true
-    const file = await makeFile({ epochUs, generation })
-    if (isClosed) {
-      await dropFile(file)
+    const file = await createFile({ epochUs, generation })
+    if (isClosed()) {
+      await file.abort()
       throw new Error('RECORD_SESSION_CANCELLED')
     }
     current = file
     return { generation, epochUs }
   }
 
-  async function segment(): Promise<RecordingCut> {
-    if (isClosed || !current || !held) throw new Error('RECORD_SEGMENT_NOT_READY')
-    if (pendingCut) return cutting
-    if (retiring) throw new Error('RECORD_SEGMENT_WAITING_FOR_AUDIO')
-    const late = () => {
-      // The old part still ends by itself, but a stop may be waiting behind whoever asked for the cut.
-      if (retiring) retiring.cut.reject(new Error('RECORD_SEGMENT_WAITING_FOR_AUDIO'))
-      else dropCut(codedError('RECORD_SEGMENT_KEYFRAME_TIMEOUT', 'Ключевой кадр для новой части записи не получен.'))
-    }
-    cutting = new Promise((resolve, reject) => {
-      pendingCut = { resolve, reject, timer: setTimeout(late, segmentTimeoutMs) }
-    })
-    try {
-      requestKeyframe()
-    } catch (error) {
-      dropCut(error)
-    }
-    return cutting
-  }
-
-  function close(): void {
-    isClosed = true
-    dropCut(new Error('RECORD_SEGMENT_CANCELLED'))
+  /** Settles when all that has come is written. */
+  async function close(): Promise<void> {
+    refuse(new Error('RECORD_SEGMENT_CANCELLED'))
+    await chain.whenIdle()
   }
 
   async function finishAll(): Promise<CompletedRecording> {
-    await chain.whenIdle()
+    await close()
     if (failure) throw failure.error
     const last = requireFile()
     if (held) admit(last.writeVideo(held))
-    if (retiring) retire(retiring)
+    endPartBefore()
+    current = undefined
     const result = await finish(last, null)
     await whenFinished()
     if (failedParts.length > 0) {
@@ -276,11 +250,10 @@ export function createTimestampedRecordingSession({
   }
 
   async function stop(): Promise<CompletedRecording> {
-    close()
     try {
       return await finishAll()
     } catch (error) {
-      const left = await dropOpenFiles()
+      const left = await leaveFiles()
       await whenFinished()
       const recoveryPaths = [...new Set([...namedSpools(error), ...failedParts.flatMap(namedSpools), ...left])]
       throw Object.assign(error as Error, { completed: [...completed], recoveryPaths } satisfies RecordingRemains)
@@ -289,9 +262,12 @@ export function createTimestampedRecordingSession({
     }
   }
 
-  /** Parts that are being finished come to their end by themselves. */
-  async function dropOpenFiles(): Promise<readonly string[]> {
-    return Promise.all([...open].map(dropFile))
+  /** What is still written to stays for the recovery. */
+  async function leaveFiles(): Promise<readonly string[]> {
+    const left = [ending?.file, current].flatMap((file) => file ?? [])
+    ending?.cut.reject(new Error('RECORD_SEGMENT_CANCELLED'))
+    ending = current = undefined
+    return Promise.all(left.map(async (file) => (await file.abort()).recoveryPath))
   }
 
   function forget(): void {
@@ -300,9 +276,8 @@ export function createTimestampedRecordingSession({
   }
 
   async function abort() {
-    close()
-    await chain.whenIdle()
-    const recoveryPaths = await dropOpenFiles()
+    await close()
+    const recoveryPaths = await leaveFiles()
     forget()
     return { recoveryPaths }
   }
@@ -319,12 +294,12 @@ export function createTimestampedRecordingSession({
     abort: () => (aborting ??= abort()),
     diagnostics: () => ({
       started: isStarted,
-      closed: isClosed,
+      closed: isClosed(),
       generation: current?.generation ?? null,
       queuedBytes,
       pendingVideo: held !== undefined,
-      pendingCut: pendingCut !== undefined,
-      waitingAudio: retiring !== undefined,
+      pendingCut: wanted !== undefined,
+      waitingAudio: ending !== undefined,
       finalizing: finalizing.size,
       audioHistory: sound.count(),
       lastVideo: lastVideoUs,
