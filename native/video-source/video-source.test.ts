@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -108,6 +108,17 @@ test('a film of slides that is over stands on its last slide, and not on its fir
   const picture = loadOutputView().acquireFrameProviderSharedTexture(decoder.provider)
   expect(picture && numberOf(picture.textureInfo)).toBe(40)
   picture?.release()
+  decoder.close()
+})
+
+test('a film is read for seconds ahead, for disks and shares that stop answering now and then', async () => {
+  const { decoder, play } = await openFilm('film.mkv', '-vf', 'loop=3:50', '-c:v', 'rawvideo')
+  await play({ duration: 8, trimEnd: 8, frameCount: 200, loopProperties: { 'loop-file': 'no' } })
+  await decoder.ask({ type: 'properties', values: { pause: true } })
+  const files = `/proc/${decoder.worker.pid}/fd`
+  const film = readdirSync(files).find((file) => readlinkSync(join(files, file)).endsWith('film.mkv'))
+  const secondsRead = () => Number(/\d+/.exec(readFileSync(`${files}info/${film}`, 'utf8'))) / (640 * 64 * 1.5 * 25)
+  await expect.poll(secondsRead).toBeGreaterThan(7)
   decoder.close()
 })
 
