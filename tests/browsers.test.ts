@@ -91,6 +91,8 @@ test('a page of the web stands on Program, follows the mouse in its window, and 
   await showPage(site.address)
   await expect.poll(() => isHeard()).toBe(true)
   const browser = await findBrowser(screen)
+  // There is no such address, and the page stays.
+  await browser.go('192.168.1.300')
   await browser.click(600, 300)
   await expect.poll(() => colourOf('program')).toBe(BLUE)
   await browser.scroll(600, 300, 10)

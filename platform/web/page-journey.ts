@@ -21,7 +21,7 @@ const bringsPage = (answer: Answer) => answer?.loaderId !== undefined && answer.
  * where it hangs, and would hold up the next one, it is ended.
  */
 export function createPageJourney({ session, targetId, mark }: HostedWindow, changed: () => void) {
-  const moves = new EventEmitter<{ request: []; arrival: []; end: [] }>().setMaxListeners(0)
+  const moves = new EventEmitter<{ request: []; arrival: []; end: []; rest: [] }>().setMaxListeners(0)
   /** What is to be seen: a page, or the browser's word that it can't be reached. */
   let place = { address: '', isReached: false }
   /** What the operator asked for last, with the address as long as he waits for it. Whatever was on its way gives way to it. */
@@ -76,6 +76,7 @@ export function createPageJourney({ session, targetId, mark }: HostedWindow, cha
   async function go(ask: () => Promise<Answer>, awaited?: string): Promise<Answer> {
     if (isAsking || newest?.awaited) session.send('Page.stopLoading').catch(() => undefined)
     const own = (newest = { awaited })
+    const rest = once(moves, 'rest')
     await endHanging(own)
     const [request, arrival] = [once(moves, 'request'), once(moves, 'arrival')]
     try {
@@ -86,12 +87,13 @@ export function createPageJourney({ session, targetId, mark }: HostedWindow, cha
       const isLeft = (await isInTime(request, asked)) && (!bringsPage(await asked) || (await isInTime(arrival)))
       if (!isLeft && (await endHanging(own))) asked = ask()
       const answer = await asked
-      if (bringsPage(answer)) await arrival
+      if (bringsPage(answer)) await Promise.race([arrival, rest])
       if (own === newest) return answer
     } finally {
       own.awaited = undefined
-      // Whoever waits for a page that gave way to another one waits for that.
-      if (own !== newest) await arrival
+      // Whoever waits for a page that gave way to another one waits for that, or until it is known to bring none.
+      if (own === newest) moves.emit('rest')
+      await rest
     }
   }
 

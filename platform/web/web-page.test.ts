@@ -113,8 +113,11 @@ test('a page whose server was away is asked for until it comes, and no more once
   expect(done).toEqual(['away', 'away', 'away', 'away', 'there'])
 })
 
-test('a mistyped address leaves the browser as it was', async () => {
+test('nobody waits for ever for a page that gave way to a mistyped address', async () => {
   const { page } = await openPage()
   await page.load('first')
+  const slow = page.load('slow')
+  await vi.advanceTimersByTimeAsync(1)
   await expect(page.load('wrong')).rejects.toThrow('invalid')
+  await slow
 })

@@ -1,4 +1,4 @@
-import { START_PAGE_URL } from '#contracts/browser/browser-address.ts'
+import { NO_SUCH_ADDRESS, normalizeTypedAddress, START_PAGE_URL } from '#contracts/browser/browser-address.ts'
 import type { BrowserTab, ManagedBrowserState } from '#contracts/browser/managed-browser.ts'
 import type { LyrBrowser } from './lyr-browser.ts'
 
@@ -14,7 +14,12 @@ const shownAddress = (url: string) => (url === START_PAGE_URL ? '' : url)
 /** Tabs and address field above the page, drawn from what the process says. */
 export function createStrip({ document, browser, speak }: StripOptions): void {
   const find = <Kind extends HTMLElement>(selector: string) => document.querySelector(selector) as Kind
-  const [tabList, address, maximize] = [find('#tabs'), find<HTMLInputElement>('#address'), find('#maximize')]
+  const [tabList, address, problem, maximize] = [
+    find('#tabs'),
+    find<HTMLInputElement>('#address'),
+    find('#problem'),
+    find('#maximize'),
+  ]
 
   function createTab({ id, title, url, active }: BrowserTab): HTMLElement {
     const tab = document.createElement('div')
@@ -52,8 +57,20 @@ export function createStrip({ document, browser, speak }: StripOptions): void {
     button.addEventListener('click', () => browser.command(button.dataset['action'] ?? '', { url: address.value }))
   find('#navigation').addEventListener('submit', (event) => {
     event.preventDefault()
-    browser.command('navigate', { url: address.value })
-    address.blur()
+    if (URL.canParse(normalizeTypedAddress(address.value))) {
+      browser.command('navigate', { url: address.value })
+      address.blur()
+    } else {
+      // There it is mended.
+      address.focus()
+      problem.textContent = NO_SUCH_ADDRESS
+    }
+  })
+  address.addEventListener('input', () => (problem.textContent = ''))
+  address.addEventListener('blur', () => {
+    problem.textContent = ''
+    // The next click would only take the selection away, and what is typed then would stand amid the old address.
+    address.setSelectionRange(0, 0)
   })
   address.addEventListener('focus', () => address.select())
 

@@ -6,6 +6,9 @@ const HAS_SCHEME = /^[a-z][a-z\d+.-]*:(?!\d)/i
 /** A name without dots or of the local network, a numeric address or a port: such programs and devices rarely speak HTTPS. */
 const IS_OF_HOUSE = /^(?:[^./?#]+|[\d.]+|[^/?#]+(?::\d+|\.local))(?:[/?#]|$)/i
 
+/** Said of what no browser could open, as a numeric address with a part above 255. */
+export const NO_SUCH_ADDRESS = 'Такого адреса нет.'
+
 /** What the operator typed as an address. He may open whatever the browser can show. */
 export function normalizeTypedAddress(text: string): string {
   const address = text.trim()
@@ -18,6 +21,7 @@ export function normalizeTypedAddress(text: string): string {
 export function normalizeBrowserUrl(text: string): string {
   const address = normalizeTypedAddress(text)
   if (address === START_PAGE_URL) return address
+  if (!URL.canParse(address)) throw new Error(NO_SUCH_ADDRESS)
   const url = new URL(address)
   if (!isWebAddress(url.href)) throw new Error('Поддерживаются только HTTP и HTTPS.')
   return url.href

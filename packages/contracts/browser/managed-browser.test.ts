@@ -45,4 +45,5 @@ test('an address may lack its scheme, and a source is never a file of this machi
   ])
   for (const address of ['file:///etc/passwd', 'javascript:alert(1)', 'chrome://settings'])
     expect(() => normalizeBrowserUrl(address)).toThrow('Поддерживаются только HTTP и HTTPS.')
+  expect(() => normalizeBrowserUrl('192.168.1.300')).toThrow('Такого адреса нет.')
 })
