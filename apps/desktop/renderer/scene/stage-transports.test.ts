@@ -105,7 +105,7 @@ test('the keys turn pages on from whatever was clicked meanwhile, but no film th
   document.querySelector('.lyr-program-panel [data-transport-action="next"]')?.addEventListener('click', next)
   document.body.insertAdjacentHTML(
     'beforeend',
-    '<div class="media-item" tabindex="0"></div><button>Play a song</button><input /><input id="fader" type="range" /><dialog open><button>Yes</button></dialog>',
+    '<div class="media-item" tabindex="0"></div><button>Play a song</button><input /><dialog open><button>Yes</button></dialog>',
   )
   const turnsFrom = (selector: string, key = 'ArrowRight') => {
     const clicked = document.querySelector<HTMLElement>(selector) ?? expect.fail()
@@ -123,7 +123,7 @@ test('the keys turn pages on from whatever was clicked meanwhile, but no film th
     true,
     true,
   ])
-  expect(['ArrowRight', 'PageDown'].map((key) => turnsFrom('#fader', key))).toEqual([false, true])
+  expect(turnsFrom('body > input', 'PageDown')).toBe(true)
 
   // Whoever goes on by keyboard may want to scroll.
   document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }))

@@ -12,8 +12,8 @@ const IDLE = 'body, button, .media-item, .stream-material-card, .workspace-panel
 /** Whether nobody there has a use for the key. */
 function isFree({ target, key, defaultPrevented }: KeyboardEvent): boolean {
   if (!(target instanceof Element) || target.closest('dialog, [role="menu"]')) return false
-  // A fader that was moved by mouse is kept from a clicker's keys, and moves by the others.
-  if (target.matches('input[type="range"]') && !target.closest(BARS)) return key.startsWith('Page')
+  // Fields and faders have use for the arrows, but not for what a clicker sends.
+  if (target.matches('input, select') && !target.closest(BARS)) return key.startsWith('Page')
   return target.matches(IDLE) && !defaultPrevented
 }
 
