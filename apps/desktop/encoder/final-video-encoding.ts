@@ -4,11 +4,13 @@ import { pageClockSample } from '../renderer/encoder/page-clock-sample.ts'
 import { createPacketCredit } from './packet-credit.ts'
 import { makeRealtimeAvcConfig } from './realtime-avc-config.ts'
 import { createStartupTrace } from './startup-trace.ts'
-import { createVideoTickTimeline, type VideoTickTimeline } from './video-tick-timeline.ts'
+import { createVideoTickTimeline } from './video-tick-timeline.ts'
 
 const MOST_WAITING_FRAMES = 4
 const USUAL_GOP_SECONDS = 2
 const CREDIT_PATIENCE_MS = 5_000
+
+type Canvas = OffscreenCanvasRenderingContext2D
 
 export interface FinalVideoEncodingOptions extends EncoderPageStart {
   /** Takes the packets. */
@@ -38,14 +40,10 @@ export function createFinalVideoEncoding({
   const keyEvery = Math.max(1, Math.round(gopSeconds * fps))
   const credit = createPacketCredit(destination, fps)
   const startup = createStartupTrace(trace)
-  let ownClock = clock
-  let timeline: VideoTickTimeline | undefined
-  let context: OffscreenCanvasRenderingContext2D | null = null
   let encoder: VideoEncoder | undefined
+  /** Where frames are drawn while encoding runs. */
+  let canvas: Canvas | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
-  let dueMs = 0
-  let running = false
-  let warming = false
   let drawn = false
   let keyWanted = true
   let frames = 0
@@ -56,7 +54,6 @@ export function createFinalVideoEncoding({
   let stopping: Promise<void> | undefined
 
   const post = (message: EncodedVideoMessage) => port.postMessage(message)
-  const nowUs = () => ownClock.tickUs + Math.round((performance.timeOrigin + performance.now()) * 1000) - ownClock.wallUs
 
   function report(error: unknown): void {
     const code = errorCode(error)
@@ -79,16 +76,17 @@ export function createFinalVideoEncoding({
   }
 
   async function open(): Promise<void> {
-    timeline = createVideoTickTimeline(fps)
+    const timeline = createVideoTickTimeline(fps)
     if (!Number.isSafeInteger(clock?.tickUs) || !Number.isSafeInteger(clock?.wallUs))
       throw new Error('VIDEO_ENCODER_CLOCK_REQUIRED')
-    ownClock = pageClockSample(clock)
+    const { tickUs, wallUs } = pageClockSample(clock)
+    const nowUs = () => tickUs + Math.round((performance.timeOrigin + performance.now()) * 1000) - wallUs
     const wanted = makeRealtimeAvcConfig(profile)
-    context = new OffscreenCanvas(width, height).getContext('2d', { alpha: false })
+    const empty = new OffscreenCanvas(width, height).getContext('2d', { alpha: false })
     const config = await supported(wanted)
-    if (stopping) return
-    encoder = new VideoEncoder({ output, error: giveUp })
-    encoder.configure(config)
+    if (stopping || !empty) return
+    const own = (encoder = new VideoEncoder({ output, error: giveUp }))
+    own.configure(config)
     port.onmessage = ({ data }: MessageEvent<EncodedVideoAnswer>) => {
       if (data.type === 'keyframe') keyWanted = true
       else {
@@ -96,54 +94,55 @@ export function createFinalVideoEncoding({
         startup.note('ack', credit.counts())
       }
     }
-    if (warmup) await warmUp(encoder)
-    if (stopping) return
-    running = true
-    dueMs = performance.now()
-    onReady()
-    tick()
+    if (warmup) await warmUp(own, empty, nowUs())
+    if (!stopping) run(own, empty, () => timeline.next(nowUs()))
   }
 
   /** The first picture takes an encoder much longer than the others. */
-  async function warmUp(cold: VideoEncoder): Promise<void> {
+  async function warmUp(cold: VideoEncoder, empty: Canvas, timestamp: number): Promise<void> {
     startup.note('warm-start')
-    warming = true
-    context?.fillRect(0, 0, width, height)
-    encodeCanvas(cold, nowUs(), true)
+    empty.fillRect(0, 0, width, height)
+    encode(cold, empty, timestamp, true)
     await cold.flush()
-    warming = false
     startup.note('warm-ready')
   }
 
-  function encodeCanvas(into: VideoEncoder, timestamp: number, keyFrame: boolean): void {
-    if (!context) return
-    const frame = new VideoFrame(context.canvas, { timestamp, duration: frameUs })
+  function encode(into: VideoEncoder, from: Canvas, timestamp: number, keyFrame: boolean): void {
+    const frame = new VideoFrame(from.canvas, { timestamp, duration: frameUs })
     into.encode(frame, { keyFrame })
     frame.close()
   }
 
-  function tick(): void {
-    if (!running) return
-    try {
-      encodeNext()
-    } catch (error) {
-      giveUp(error)
-      return
-    }
-    dueMs = Math.max(dueMs + 1000 / fps, performance.now())
-    timer = setTimeout(tick, dueMs - performance.now())
-  }
+  /** Encodes what is drawn at the profile's rate, until the end. */
+  function run(own: VideoEncoder, empty: Canvas, nextTimestamp: () => number | undefined): void {
+    let dueMs = performance.now()
+    canvas = empty
+    onReady()
+    tick()
 
-  function encodeNext(): void {
-    const queue = encoder?.encodeQueueSize ?? 0
-    startup.note('tick', { queue, ...credit.counts(), frameIndex: frames, hasPixels: drawn })
-    if (!encoder || !drawn || !hasRoom(queue)) return
-    const timestamp = timeline?.next(nowUs())
-    if (timestamp === undefined) return
-    encodeCanvas(encoder, timestamp, keyWanted || frames % keyEvery === 0)
-    keyWanted = false
-    frames++
-    lastTimestampUs = timestamp
+    function tick(): void {
+      if (stopping) return
+      try {
+        encodeNext()
+      } catch (error) {
+        giveUp(error)
+        return
+      }
+      dueMs = Math.max(dueMs + 1000 / fps, performance.now())
+      timer = setTimeout(tick, dueMs - performance.now())
+    }
+
+    function encodeNext(): void {
+      const queue = own.encodeQueueSize
+      startup.note('tick', { queue, ...credit.counts(), frameIndex: frames, hasPixels: drawn })
+      if (!drawn || !hasRoom(queue)) return
+      const timestamp = nextTimestamp()
+      if (timestamp === undefined) return
+      encode(own, empty, timestamp, keyWanted || frames % keyEvery === 0)
+      keyWanted = false
+      frames++
+      lastTimestampUs = timestamp
+    }
   }
 
   function hasRoom(queue: number): boolean {
@@ -156,7 +155,8 @@ export function createFinalVideoEncoding({
   function output(chunk: EncodedVideoChunk, metadata?: EncodedVideoChunkMetadata): void {
     const given = metadata?.decoderConfig?.description
     const description = given && copyOf(given)
-    if (warming) {
+    // Nothing is sent of the warm-up.
+    if (frames === 0) {
       startup.note('warm-output', { timestampUs: chunk.timestamp })
       warmDescription = description ?? warmDescription
       return
@@ -178,17 +178,16 @@ export function createFinalVideoEncoding({
 
   /** Shows the whole frame in the middle, on black. */
   function draw(frame: VideoFrame): void {
-    if (!running || !context) return
+    if (!canvas || stopping) return
     if (!drawn) startup.note('first-pixels')
     const scale = Math.min(width / frame.displayWidth, height / frame.displayHeight)
     const [shownWidth, shownHeight] = [frame.displayWidth * scale, frame.displayHeight * scale]
-    context.fillRect(0, 0, width, height)
-    context.drawImage(frame, (width - shownWidth) / 2, (height - shownHeight) / 2, shownWidth, shownHeight)
+    canvas.fillRect(0, 0, width, height)
+    canvas.drawImage(frame, (width - shownWidth) / 2, (height - shownHeight) / 2, shownWidth, shownHeight)
     drawn = true
   }
 
   async function end(): Promise<void> {
-    running = false
     clearTimeout(timer)
     try {
       if (encoder?.state === 'configured') await encoder.flush()

@@ -1,6 +1,14 @@
 /** Something that happens once and is waited for. */
 export function createSignal() {
-  let give = () => {}
-  const given = new Promise<void>((resolve) => (give = resolve))
-  return { given, give }
+  let isGiven = false
+  let resolve = () => {}
+  const given = new Promise<void>((done) => (resolve = done))
+  return {
+    given,
+    isGiven: () => isGiven,
+    give() {
+      isGiven = true
+      resolve()
+    },
+  }
 }

@@ -126,6 +126,18 @@ test.each([
   expect(isClosed()).toBe(true)
 })
 
+test('a page that dies while the sound is still awaited has not started', async () => {
+  let hearSound = () => {}
+  const { host, attach, tell, gone } = setUp({ beforeFrames: () => new Promise((resolve) => (hearSound = resolve)) })
+  const start = expect(host.start(profile)).rejects.toMatchObject({ code: 'VIDEO_ENCODER_RENDERER_GONE' })
+  await tell('ready')
+  await tell('worker-ready')
+  gone()
+  hearSound()
+  await start
+  expect(attach).not.toHaveBeenCalled()
+})
+
 test('HEVC is refused before a window opens', async () => {
   const { host, createWindow } = setUp()
   const refusal = { code: 'VIDEO_ENCODER_PROFILE_UNAVAILABLE' }

@@ -58,8 +58,6 @@ export function createPageVideoEncoderHost({
   let stopping: Promise<VideoEncoderSummary> | undefined
   let failure: Error | undefined
   let aborted = false
-  let workerReady = false
-  let workerStopped = false
   let packets = 0
   let acknowledged = 0
   let lastWorkerState: EncoderPageSummary | undefined
@@ -70,15 +68,7 @@ export function createPageVideoEncoderHost({
       if (isPageMainFrame(sender, window)) hear(payload)
     })
   const registrations = [
-    listen('ready', signals.ready.give),
-    listen('worker-ready', () => {
-      workerReady = true
-      signals['worker-ready'].give()
-    }),
-    listen('worker-stopped', () => {
-      workerStopped = true
-      signals['worker-stopped'].give()
-    }),
+    ...(['ready', 'worker-ready', 'worker-stopped'] as const).map((name) => listen(name, signals[name].give)),
     listen('failed', (error) => fail(pageError(error, 'VIDEO_ENCODER_FAILED', 'Сбой кодировщика видео.'))),
   ]
 
@@ -87,7 +77,7 @@ export function createPageVideoEncoderHost({
 
   /** Only the first failure counts: the others follow from it. */
   function fail(error: Error): void {
-    if (aborted || failure) return
+    if (failure) return
     failure = error
     opening.cancelPending(error)
     onError(error)
@@ -96,6 +86,7 @@ export function createPageVideoEncoderHost({
   function assertGoing(): void {
     if (aborted) throw new Error('VIDEO_ENCODER_CANCELLED')
     if (stopping) throw new Error('VIDEO_ENCODER_STOPPED')
+    if (failure) throw failure
   }
 
   async function begin(profile: EncoderProfile): Promise<{ readonly ready: true }> {
@@ -179,7 +170,7 @@ export function createPageVideoEncoderHost({
       await starting?.catch(() => {})
       detach()
       const isAlive = window && !window.isDestroyed() && !window.page.isCrashed()
-      if (isAlive && workerReady && !workerStopped) {
+      if (isAlive && signals['worker-ready'].isGiven() && !signals['worker-stopped'].isGiven()) {
         window?.page.send(`${prefix}:stop`)
         await Promise.all([waitFor('worker-stopped', closing), waitFor('video-stopped', closing)])
       }
@@ -207,12 +198,10 @@ export function createPageVideoEncoderHost({
     start: (profile: EncoderProfile) => (starting ??= begin(profile)),
     stop,
     async abort(reason: unknown = new Error('VIDEO_ENCODER_CANCELLED')) {
-      if (!aborted) {
-        aborted = true
-        failure ??= toError(reason)
-        stopping ??= Promise.resolve({ frames: packets, cancelled: true })
-        close(reason)
-      }
+      aborted = true
+      failure ??= toError(reason)
+      stopping ??= Promise.resolve({ frames: packets, cancelled: true })
+      close(reason)
       return { cancelled: true }
     },
     dispose: stop,
@@ -221,9 +210,9 @@ export function createPageVideoEncoderHost({
       packets,
       acknowledged,
       lastWorkerState,
-      workerReady,
-      workerStopped,
-      videoStopped: videoEnd !== undefined,
+      workerReady: signals['worker-ready'].isGiven(),
+      workerStopped: signals['worker-stopped'].isGiven(),
+      videoStopped: signals['video-stopped'].isGiven(),
       failed: failure !== undefined,
       inFlight: deliveries.size,
     }),
