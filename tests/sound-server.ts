@@ -133,10 +133,17 @@ export async function openSoundServer({
     await running.ended
   }
 
-  /** Another program that plays a tone until it is killed; what is played to "NAME-voice" comes out of that microphone. */
+  /**
+   * Another program that plays a tone until it is killed; what is played to "NAME-voice" comes out of that microphone. Without
+   * an output it plays where the system puts it.
+   */
   function play(frequency: number, { seconds = 120, level = 0.5, output = '@DEFAULT_SINK@' } = {}) {
-    const format = ['-d', output, '--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=2', '--latency-msec=30']
-    const program = spawn('pacat', ['--playback', ...format], { env: environment, stdio: ['pipe', 'ignore', 'inherit'] })
+    const format = ['--format=float32le', `--rate=${SAMPLE_RATE}`, '--channels=2', '--latency-msec=30']
+    const place = output === '' ? [] : ['-d', output]
+    const program = spawn('pacat', ['--playback', ...place, ...format], {
+      env: environment,
+      stdio: ['pipe', 'ignore', 'inherit'],
+    })
     program.stdin.on('error', () => undefined)
     program.stdin.write(Buffer.from(sine(frequency, seconds, level).buffer))
     children.add(program)

@@ -191,6 +191,27 @@ test('a captured program that begins later stays on an output that nobody hears,
   await vi.waitFor(() => expect(server.outputOf(player)).toBe('room'), { timeout: 60_000 })
 })
 
+test('while a program is only listened to, others begin on the output that was once chosen for them', async () => {
+  const server = await openSoundServer({ outputs: ['hall', 'room'] })
+  onTestFinished(server.close)
+  const settled = { timeout: 60_000 }
+  const plays = (program: ReturnType<typeof server.play>, output: string) =>
+    vi.waitFor(() => expect(server.outputOf(program)).toBe(output), settled)
+  const before = server.play(880, { output: '' })
+  await plays(before, 'hall')
+  server.control('move-sink-input', String(parseInt(server.control('list', 'short', 'sink-inputs'))), 'room')
+  await plays(before, 'room')
+  before.kill()
+
+  const captured = server.play(440)
+  await vi.waitFor(() => audio.start('window', [{ pid: captured.pid ?? 0 }], 0, false, true), settled)
+  onTestFinished(() => audio.stop('window'))
+  const player = server.play(880, { output: '' })
+  await vi.waitFor(() => expect(server.outputOf(player)).not.toBe(''), settled)
+  await sleep(500)
+  expect(server.outputOf(player)).toBe('room')
+})
+
 /** A decoder that repeats one second of a tone. */
 async function repeatTone(name: string, coding: string, tone = `sine=440:r=${SAMPLE_RATE}`) {
   const folder = mkdtempSync(join(tmpdir(), 'lyr-film-'))
