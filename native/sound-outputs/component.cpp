@@ -77,14 +77,22 @@ Napi::Value beginByName(const Napi::CallbackInfo& info) {
 
 Napi::Value endByName(const Napi::CallbackInfo& info) {
   const NextNumbers first{info[0].ToNumber(), info[1].ToNumber()};
-  return patiently(info.Env(), [first]() -> Answer {
+  const std::string title = info[2].IsString() ? info[2].ToString() : std::string();
+  const uint32_t twin = info[3].IsNumber() ? info[3].ToNumber() : 0;
+  return patiently(info.Env(), [first, title, twin]() -> Answer {
     SoundServer& server = SoundServer::shared();
     SoundServer::Hold hold;
     if (inputs) inputs->stay(first.recording);
     // It tells that something has begun, and when asked, on which output.
     server.settle();
     server.settle();
-    if (outputs) outputs->stay(first.playback);
+    std::string wanted;
+    try {
+      if (!title.empty()) wanted = server.findOutput(title, twin).name;
+    } catch (const CodedError&) {
+      // It has gone again.
+    }
+    if (outputs) outputs->stay(first.playback, wanted);
     return [](Napi::Env env) -> Napi::Value { return env.Undefined(); };
   });
 }

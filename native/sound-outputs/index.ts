@@ -26,10 +26,11 @@ export interface SoundOutputs {
   keep(devices: readonly MadeDevice[]): void
   /**
    * What the studio's pages open until `endByName` was given its device by name: it stays there when the system chooses another
-   * one, which takes along whatever plays or records on the old one. Answers what `endByName` needs.
+   * one, which takes along whatever plays or records on the old one. Answers what `endByName` needs, beside the output that was
+   * opened: it may have been taken along at once.
    */
   beginByName(): Promise<readonly [playback: number, recording: number]>
-  endByName(playback: number, recording: number): Promise<void>
+  endByName(playback: number, recording: number, output?: string, twin?: number): Promise<void>
   /** The names of all outputs; none while there is no sound server. */
   list(): readonly string[]
   /** The one that the system chooses; its title is empty when nobody can tell. */

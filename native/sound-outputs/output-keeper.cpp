@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "process-audio/application.h"
 
@@ -50,12 +51,20 @@ void OutputKeeper::look() {
   if (changed) listener_(News::Changed, 0);
 }
 
-void OutputKeeper::stay(uint32_t first) {
+void OutputKeeper::stay(uint32_t first, const std::string& wanted) {
   for (const auto& [playback, what] : SoundServer::shared().playbacks()) {
     // What the studio plays without the browser can't be moved if it was sent somewhere by name.
     if (playback >= first && what.name != SoundServer::kProgram) byName_.insert(playback);
   }
-  // The system may have chosen another output while they were opened, and taken them along.
+  // The system may have chosen another output while they were opened, and taken them along, even before anybody saw where they were.
+  std::vector<Stream*> astray;
+  bool isThere = wanted.empty();
+  for (auto& [playback, stream] : streams_) {
+    if (playback < first || !byName_.contains(playback)) continue;
+    isThere |= stream.home == wanted;
+    if (stream.follows) astray.push_back(&stream);
+  }
+  if (!isThere && astray.size() == 1) astray.front()->home = wanted;
   look();
 }
 

@@ -36,8 +36,11 @@ class OutputKeeper {
   OutputKeeper(const OutputKeeper&) = delete;
   OutputKeeper& operator=(const OutputKeeper&) = delete;
 
-  /** What began with this number or a later one was sent to its output by name. Under a hold. */
-  void stay(uint32_t first);
+  /**
+   * What began with this number or a later one was sent to its output by name. Something of it was sent to `wanted`, unless that is
+   * empty. Under a hold.
+   */
+  void stay(uint32_t first, const std::string& wanted);
 
  private:
   struct Stream {

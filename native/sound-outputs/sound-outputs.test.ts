@@ -86,6 +86,15 @@ test.each(['has opened', 'opens'])(
   },
 )
 
+test('what was taken along before anybody saw where it began comes to the output that was chosen for it', async () => {
+  choose('phones', 'laptop')
+  const numbers = await outputs.beginByName()
+  const page = start('pacat', 'page that is taken along at once', '/dev/zero')
+  await vi.waitFor(() => expect(server.outputOf(page)).toBe('phones'), settled)
+  await outputs.endByName(...numbers, 'hall', 0)
+  await vi.waitFor(() => expect(server.outputOf(page)).toBe('hall'), settled)
+})
+
 test('of two outputs that are called alike the one that the system has chosen is told', async () => {
   const twin = ['sink_name=second', 'sink_properties=device.description=phones']
   const module = server.control('load-module', 'module-null-sink', ...twin).trim()

@@ -29,7 +29,7 @@ export interface PageOutputs {
   /** How other processes find a device of the browser's list. Nothing when it is missing. */
   nameOutput(deviceId: string): Promise<OutputName | undefined>
   /** What is opened meanwhile was given its device by name, and stays there when the system chooses another one. */
-  byName<Opened>(open: () => Promise<Opened>): Promise<Opened>
+  byName<Opened>(open: () => Promise<Opened>, deviceId?: string): Promise<Opened>
   /**
    * An output of two channels (or one) that leads to these of a device, counted from 1. Nothing when the device has no more than
    * two; fails when it has too few.
@@ -66,14 +66,20 @@ async function usualDevice(link: PageLink): Promise<string | undefined> {
 const NOTHING = 0xffff_ffff
 
 /** Something else may begin to play by the system's choice while a microphone opens, and the other way round. */
-async function byName<Opened>(link: PageLink, kind: 'output' | 'input', open: () => Promise<Opened>): Promise<Opened> {
+async function byName<Opened>(
+  link: PageLink,
+  kind: 'output' | 'input',
+  open: () => Promise<Opened>,
+  deviceId?: string,
+): Promise<Opened> {
   // Sound matters more than this.
   const first = (await link.invoke(BEGIN_BY_NAME).catch(() => undefined)) as readonly unknown[] | undefined
   const opened = await open()
   if (first) {
     const [playback, recording] = first
     const own = kind === 'output' ? [playback, NOTHING] : [NOTHING, recording]
-    await link.invoke(END_BY_NAME, ...own).catch(() => undefined)
+    const output = deviceId === undefined ? undefined : await nameOutput(deviceId).catch(() => undefined)
+    await link.invoke(END_BY_NAME, ...own, ...(output ? [output.title, output.twin] : [])).catch(() => undefined)
   }
   return opened
 }
@@ -139,7 +145,7 @@ export function followPageOutputs(link: PageLink): PageOutputs {
     },
     usualDevice: () => usualDevice(link),
     nameOutput,
-    byName: (open) => byName(link, 'output', open),
+    byName: (open, deviceId) => byName(link, 'output', open, deviceId),
     openChannels: (deviceId, channels) => openChannels(link, deviceId, channels),
     pictureDelay: () => pictureDelay,
   }

@@ -20,8 +20,9 @@ export function answerSoundChannels(channels: Pick<Channels, 'handle' | 'on'>): 
 
   channels.handle(USUAL_OUTPUT, () => outputs.usual())
   channels.handle(BEGIN_BY_NAME, () => outputs.beginByName())
-  channels.handle(END_BY_NAME, async (_, playback, recording) => {
-    if (isCount(playback) && isCount(recording)) await outputs.endByName(playback, recording)
+  channels.handle(END_BY_NAME, async (_, playback, recording, output, twin) => {
+    if (!isCount(playback) || !isCount(recording)) return
+    await outputs.endByName(playback, recording, isText(output) ? output : '', isCount(twin) ? twin : 0)
   })
   channels.handle(OPEN_CHANNELS, async ({ page }, device, twin, wanted) => {
     if (!isText(device) || !isCount(twin) || !isChannels(wanted)) throw new Error('AUDIO_CHANNELS_INVALID')

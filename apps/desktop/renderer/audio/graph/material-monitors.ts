@@ -91,7 +91,7 @@ export function createMaterialMonitors({ document, mixer, stages, assertOwn, ser
         destination = mixer.createMediaStreamDestination()
         level.connect(destination)
         const { stream } = destination
-        const play = () => (deviceId === 'default' ? player.play() : server.byName(() => player.play()))
+        const play = () => (deviceId === 'default' ? player.play() : server.byName(() => player.play(), deviceId))
         // The browser's own process for sound may end: a player finds the next one only from the beginning.
         function beginAnew(): void {
           if (closed) return

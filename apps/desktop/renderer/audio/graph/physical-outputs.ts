@@ -35,7 +35,7 @@ const CUSTOM_FAILED = 'Пользовательский аудиовыход н�
 
 /** Carries the mixes to the devices of this machine, and follows them when they come and go. */
 export function createPhysicalOutputs({ window, mixes, roads, state, refresh, server }: PhysicalOutputsOptions) {
-  const openOn = createDeviceOpenings(server)
+  const openOn = createDeviceOpenings<string>(server)
   const statuses = new Map<PhysicalOutputId | 'inventory', AudioOutputStatus>()
   /** The system's choice, by its own id, once it is known. */
   let usualDevice: string | undefined
