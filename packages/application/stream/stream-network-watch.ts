@@ -51,11 +51,6 @@ export function createStreamNetworkWatch({
     },
     /** Unless the format lasts this time, the next attempt waits twice as long: a slow machine stays slow. */
     formatTried: () => void (formatPauseMs *= 2),
-    reset(): void {
-      lastChangeAt = Number.NEGATIVE_INFINITY
-      stableSince = undefined
-      formatPauseMs = formatRecoveryMs
-    },
   })
 }
 

@@ -204,6 +204,15 @@ test('the format changes with a new session; one that fails gives way to the one
   expect(quality()).toBe('1080p60 6000 null')
 })
 
+test('a lower quality is told of also when its first session could not begin', async () => {
+  const { handle, output, read, quality } = openStream()
+  output.setVideoBitrateKbps.mockResolvedValue(false)
+  await handle(START)
+  output.prepare.mockRejectedValueOnce(new Error('busy'))
+  await read('congested')
+  expect(quality()).toBe('1080p60 4700 network')
+})
+
 test('an encoder that can not keep up gets less to do', async () => {
   const { handle, fail, quality, output, coordinator } = openStream()
   await handle(START)

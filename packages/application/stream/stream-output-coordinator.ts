@@ -25,12 +25,31 @@ import type {
 import { createPublisher } from '../core/publisher.ts'
 import { createSerialQueue } from '../core/serial-queue.ts'
 import { steadyNow } from '../core/steady-now.ts'
-import { createStreamNetworkWatch, type StreamNetworkWatchOptions } from './stream-network-watch.ts'
+import { createStreamNetworkWatch, type StreamNetworkWatch, type StreamNetworkWatchOptions } from './stream-network-watch.ts'
 
 export interface StreamOutputCoordinatorOptions extends RetryPace, StreamNetworkWatchOptions {
   readonly adapter: StreamOutputPort
   /** The program as it is when a session begins; without it, the one that the start named. */
   readonly getScene?: () => OutputScene
+}
+
+/** One stream, from its start until the turn of its stop. */
+interface Stream {
+  /** The program that the start named. */
+  readonly scene: OutputScene
+  readonly network: StreamNetworkWatch
+  /** What it runs at, and what has changed that last. */
+  quality: { readonly profile: StreamProfile; readonly reason: StreamQualityReason | null }
+  isChangingQuality?: boolean
+  /** When it was first live; 0 before. */
+  startedAt: number
+  /** The session that sends it. Without one, another is being established or waits for its time. */
+  sessionId?: string | undefined
+  retry?: ReturnType<typeof setTimeout> | undefined
+  /** Since it was live last. */
+  failures: number
+  /** A stop was asked for. Whatever is at work on the stream gives up at its next step. */
+  isOver: boolean
 }
 
 /** What the video encoder says when it can't keep up with what it was asked for. */
@@ -47,12 +66,17 @@ const RUNNING: ReadonlySet<StreamOutputState> = new Set(['connecting', 'live', '
 
 export const isStreamRunning = ({ state }: { readonly state: StreamOutputState }): boolean => RUNNING.has(state)
 
+function assertWanted({ isOver }: Stream): void {
+  if (isOver) throw new Error('STREAM_STOPPED')
+}
+
 /** No more than the kind of a failure: its text may name a server. */
 const log = (tag: string) => (error: unknown) => console.error(tag, errorCode(error) ?? toError(error).name)
 
 /**
  * The stream as the operator sees it. Once started it never gives up by itself: whatever breaks is tried again until a
- * stop, at a lower quality where the network or the encoder asks for it.
+ * stop, at a lower quality where the network or the encoder asks for it. All that works on it waits for its turn; only a
+ * stop takes effect at once.
  */
 export function createStreamOutputCoordinator({
   adapter,
@@ -66,41 +90,27 @@ export function createStreamOutputCoordinator({
   const pace = { ...(retryBaseMs !== undefined && { retryBaseMs }), ...(retryMaxMs !== undefined && { retryMaxMs }) }
   const commands = createSerialQueue()
   const events = createPublisher<StreamOutputEvent>()
-  const network = createStreamNetworkWatch({ now, ...watchOptions })
 
   let state: StreamOutputState = 'idle'
   let profile = normalizeStreamProfile()
-  let activeProfile: StreamProfile | null = null
-  let qualityReason: StreamQualityReason | null = null
   let destinations: readonly StreamDestination[] = []
   let lastError = ''
-  let startedAt = 0
-  /** Rises with every start, reconnect and stop: what still waits then belongs to the past. */
-  let generation = 0
-  /** The start that is in force. */
-  let started: OutputScene | undefined
-  let isStopWanted = false
-  let disposed = false
-  let sessionId: string | undefined
-  let reconnectTimer: ReturnType<typeof setTimeout> | undefined
-  let reconnects = 0
-  let isChangingQuality = false
-
-  const isCurrent = (run: number): boolean => run === generation && !!started && !isStopWanted && !disposed
+  let stream: Stream | undefined
 
   function snapshot(): StreamOutputSnapshot {
+    const { profile: activeProfile = null, reason = null } = stream?.quality ?? {}
     return Object.freeze({
       state,
       profile,
       activeProfile,
-      qualityReason,
+      qualityReason: activeProfile && !isSameQuality(activeProfile, profile) ? reason : null,
       destinations: Object.freeze(
         destinations.map(({ id, name, enabled, endpoint, secretRef }) =>
           Object.freeze({ id, name, enabled, endpointConfigured: endpoint !== '', secretConfigured: secretRef !== '' }),
         ),
       ),
       lastError,
-      startedAt,
+      startedAt: stream?.startedAt ?? 0,
       updatedAt: now(),
       diagnostics: adapter.diagnostics(),
     })
@@ -110,6 +120,13 @@ export function createStreamOutputCoordinator({
     events.publish(Object.freeze({ ...news, snapshot: snapshot() }))
   }
 
+  function enter(next: StreamOutputState, news: StreamNews): void {
+    state = next
+    publish(news)
+  }
+
+  const reconnecting = (reason: string) => enter('reconnecting', { type: 'stream.reconnecting.v1', reason, automatic: true })
+
   /** Why a server gets nothing. Of several, the operator has to learn which one to look after. */
   function troubleOf(line: Pick<StreamLineStatus, 'id' | 'error'> | undefined): string {
     const enabled = destinations.filter((destination) => destination.enabled)
@@ -117,144 +134,118 @@ export function createStreamOutputCoordinator({
     return [name, line?.error].filter(Boolean).join(': ')
   }
 
-  function becomeLive(): void {
+  function becomeLive(own: Stream): void {
     state = 'live'
-    startedAt ||= now()
-    reconnects = 0
-  }
-
-  function reconnecting(reason: string): void {
-    state = 'reconnecting'
-    publish({ type: 'stream.reconnecting.v1', reason, automatic: true })
+    own.startedAt ||= now()
+    own.failures = 0
   }
 
   /** Brings a session on air, or sees to it that another one is tried. */
-  async function establish(run: number, wanted: StreamProfile): Promise<void> {
-    if (!isCurrent(run)) return
+  async function establish(own: Stream): Promise<void> {
+    if (own.isOver) return
     let candidate: StreamCandidate | undefined
     try {
-      const { programRevision, programPresentation, frameReference } = getScene?.() ?? started ?? {}
+      const { programRevision, programPresentation, frameReference } = getScene?.() ?? own.scene
       candidate = await adapter.prepare({
-        profile: wanted,
+        profile: own.quality.profile,
         destinations,
         programRevision: frameReference?.revision ?? programRevision,
         programPresentation,
         frameReference,
       })
-      if (isCurrent(run)) {
-        ;({ sessionId } = candidate)
-        await adapter.commit(candidate)
-      }
-      if (!isCurrent(run)) {
-        sessionId = undefined
-        await adapter.stop(candidate)
-        return
-      }
+      assertWanted(own)
+      own.sessionId = candidate.sessionId
+      await adapter.commit(candidate)
+      assertWanted(own)
     } catch (error) {
       if (candidate) await adapter.stop(candidate).catch(() => {})
-      sessionId = undefined
-      if (isCurrent(run)) recover(error)
+      own.sessionId = undefined
+      if (!own.isOver) recover(own, error)
       return
     }
-    activeProfile = normalizeStreamProfile(wanted)
     const { sinks } = adapter.diagnostics()
     if (sinks.length > 0 && !sinks.some((line) => line.state === 'live')) {
       lastError = troubleOf(sinks.find(({ error }) => error)) || 'Ожидаю восстановление соединения с площадкой.'
       return reconnecting(lastError)
     }
-    becomeLive()
+    becomeLive(own)
     lastError = ''
     publish({ type: 'stream.live.v1' })
   }
 
-  function recover(error: unknown): void {
-    lastError = errorMessage(error)
-    if (ENCODER_OVERLOAD.has(errorCode(error))) {
-      const lowered = lowerProfile(activeProfile ?? profile, profile, 'encoder')
-      if (lowered) changeQuality(lowered, 'encoder')
-    }
-    reconnecting(lastError)
-    planReconnect()
-  }
-
-  function planReconnect(): void {
-    if (reconnectTimer || !isCurrent(generation)) return
-    const run = generation
-    reconnectTimer = setTimeout(
-      () => {
-        reconnectTimer = undefined
-        commands
-          .run(() => (sessionId === undefined ? establish(run, activeProfile ?? profile) : undefined))
-          .catch(log('[LYR2 STREAM AUTO RECONNECT FAILED]'))
-      },
-      retryDelay(reconnects, pace),
-    )
-    reconnectTimer.unref()
-    reconnects += 1
-  }
-
-  function clearReconnect(): void {
-    clearTimeout(reconnectTimer)
-    reconnectTimer = undefined
-  }
-
   /** Ends the running session; what comes after it does not depend on how that went. */
-  async function dropSession(): Promise<void> {
-    sessionId = undefined
+  async function dropSession(own: Stream): Promise<void> {
+    own.sessionId = undefined
     await adapter.stop().catch(() => {})
   }
 
-  function changeQuality(next: StreamProfile, reason: StreamQualityReason): void {
-    activeProfile = normalizeStreamProfile(next)
-    qualityReason = isSameQuality(activeProfile, profile) ? null : reason
-    network.rest()
+  /** Without a session: tries another one after a pause, with less to do for an encoder that could not keep up. */
+  function recover(own: Stream, error: unknown): void {
+    lastError = errorMessage(error)
+    const lowered = ENCODER_OVERLOAD.has(errorCode(error)) && lowerProfile(own.quality.profile, profile, 'encoder')
+    if (lowered) useQuality(own, lowered, 'encoder')
+    reconnecting(lastError)
+    // Whoever reconnects by hand meanwhile has another one planned, or none.
+    const begin = () => (own.retry === retry ? establish(own) : undefined)
+    const retry = setTimeout(
+      () => void commands.run(begin).catch(log('[LYR2 STREAM AUTO RECONNECT FAILED]')),
+      retryDelay(own.failures, pace),
+    )
+    retry.unref()
+    own.retry = retry
+    own.failures += 1
+  }
+
+  function useQuality(own: Stream, next: StreamProfile, reason: StreamQualityReason): void {
+    own.quality = { profile: next, reason }
+    own.network.rest()
     publish({ type: 'stream.quality.changed.v1', reason })
   }
 
-  async function applyQuality(reason: 'network' | 'recovery'): Promise<void> {
-    const before = activeProfile
-    if (!before || isStopWanted || sessionId === undefined) return
-    const target = reason === 'network' ? lowerProfile(before, profile, reason) : raiseProfile(before, profile)
-    if (!target || isSameQuality(target, before)) return
-    const run = generation
-    if (isSameFormat(target, before)) {
-      const isApplied = await adapter.setVideoBitrateKbps(target.videoBitrateKbps).catch(() => false)
-      if (run !== generation) return
-      if (isApplied) return changeQuality(target, reason)
-    }
-
+  /** One step down or up. Where the running encoder can't take it, the stream is interrupted for it. */
+  async function changeQuality(own: Stream, reason: 'network' | 'recovery'): Promise<void> {
+    if (own.isOver || own.sessionId === undefined) return
+    const before = own.quality
+    const next = reason === 'network' ? lowerProfile(before.profile, profile, reason) : raiseProfile(before.profile, profile)
+    if (!next) return
+    const isApplied =
+      isSameFormat(next, before.profile) && (await adapter.setVideoBitrateKbps(next.videoBitrateKbps).catch(() => false))
+    if (own.isOver) return
+    if (isApplied) return useQuality(own, next, reason)
     reconnecting(reason)
-    if (reason === 'recovery') network.formatTried()
-    await dropSession()
-    if (run !== generation) return
-    activeProfile = target
-    await establish(run, target)
-    if (run !== generation) return
-    if (sessionId !== undefined) return changeQuality(target, reason)
+    if (reason === 'recovery') own.network.formatTried()
+    await dropSession(own)
+    own.quality = { profile: next, reason }
+    await establish(own)
+    if (own.isOver) return
+    if (own.sessionId !== undefined) return useQuality(own, next, reason)
     if (reason !== 'recovery') return
     // The better quality has failed; the one before it has proved itself.
-    activeProfile = before
-    network.rest()
+    own.quality = before
+    own.network.rest()
   }
 
-  function readNetwork(reading: NetworkReading): void {
+  function readNetwork(own: Stream, reading: NetworkReading): void {
+    const { network, quality } = own
     const action = network.read(reading, {
-      isLowered: !!activeProfile && !isSameQuality(activeProfile, profile),
-      isFormatLowered: !!activeProfile && !isSameFormat(activeProfile, profile),
+      isLowered: !isSameQuality(quality.profile, profile),
+      isFormatLowered: !isSameFormat(quality.profile, profile),
     })
-    if (!action || !activeProfile || isChangingQuality) return
-    isChangingQuality = true
+    if (!action || own.isChangingQuality) return
+    own.isChangingQuality = true
     commands
-      .run(() => (network.reading() === reading ? applyQuality(action) : undefined))
+      .run(() => (network.reading() === reading ? changeQuality(own, action) : undefined))
       .catch(log('[LYR2 STREAM QUALITY FAILED]'))
-      .finally(() => (isChangingQuality = false))
+      .finally(() => (own.isChangingQuality = false))
   }
 
-  /** Whether an event of the adapter still concerns the stream. */
-  const concerns = (event: { readonly sessionId: string }) => event.sessionId === sessionId && !isStopWanted && !disposed
+  /** The stream that an event of a session concerns. */
+  const concerned = ({ sessionId }: { readonly sessionId: string }): Stream | undefined =>
+    stream?.sessionId === sessionId && !stream.isOver ? stream : undefined
 
   function onFailure(failure: StreamFailure): void {
-    if (!concerns(failure)) return
+    const own = concerned(failure)
+    if (!own) return
     const { error } = failure
     if (failure.type === 'destinationFailed') {
       lastError = troubleOf({ id: failure.destinationId, error: error.message })
@@ -263,83 +254,71 @@ export function createStreamOutputCoordinator({
       return
     }
     const replace = async () => {
-      if (!concerns(failure)) return
-      await dropSession()
-      if (!isStopWanted) recover(error)
+      if (!concerned(failure)) return
+      await dropSession(own)
+      if (!own.isOver) recover(own, error)
     }
     commands.run(replace).catch(log('[LYR2 STREAM CLEANUP FAILED]'))
   }
 
   function onStatus(status: StreamStatus): void {
-    if (!concerns(status)) return
-    if (status.type === 'network') return readNetwork(status.network)
+    const own = concerned(status)
+    if (!own) return
+    if (status.type === 'network') return readNetwork(own, status.network)
     if (state === 'connecting') return
     const isBack = status.recovered || state === 'reconnecting'
-    if (state === 'reconnecting') becomeLive()
+    if (state === 'reconnecting') becomeLive(own)
     lastError = troubleOf(adapter.diagnostics().sinks.find((line) => line.state !== 'live' && line.error))
     if (isBack) publish({ type: 'stream.destination.recovered.v1', destinationId: status.destinationId })
   }
 
   const ends = [adapter.subscribeFailures(onFailure), adapter.subscribeStatus(onStatus)]
 
-  async function start(command: OutputScene): Promise<void> {
+  async function start(scene: OutputScene): Promise<void> {
     if (RUNNING.has(state)) return
     if (!destinations.some(({ enabled }) => enabled)) throw new Error('STREAM_DESTINATION_REQUIRED')
-    const hasPicture = !!command.programPresentation || isCompositionFrameReference(command.frameReference)
-    if (!command.programRevision || !hasPicture) throw new Error('STREAM_PROGRAM_REQUIRED')
-    started = command
-    isStopWanted = false
-    reconnects = 0
-    qualityReason = null
-    network.reset()
-    activeProfile = profile
-    state = 'connecting'
+    const hasPicture = !!scene.programPresentation || isCompositionFrameReference(scene.frameReference)
+    if (!scene.programRevision || !hasPicture) throw new Error('STREAM_PROGRAM_REQUIRED')
+    const network = createStreamNetworkWatch({ now, ...watchOptions })
+    stream = { scene, network, quality: { profile, reason: null }, startedAt: 0, failures: 0, isOver: false }
     lastError = ''
-    generation += 1
-    publish({ type: 'stream.connecting.v1' })
-    await establish(generation, profile)
+    enter('connecting', { type: 'stream.connecting.v1' })
+    await establish(stream)
   }
 
   async function reconnect(): Promise<void> {
-    if (!started || isStopWanted || (state !== 'live' && state !== 'reconnecting')) return
-    clearReconnect()
-    generation += 1
-    const run = generation
-    state = 'reconnecting'
-    publish({ type: 'stream.reconnecting.v1' })
-    await dropSession()
-    await establish(run, activeProfile ?? profile)
+    if (!stream || stream.isOver) return
+    const own = stream
+    clearTimeout(own.retry)
+    own.retry = undefined
+    enter('reconnecting', { type: 'stream.reconnecting.v1' })
+    await dropSession(own)
+    await establish(own)
   }
 
   /** Takes effect at once: a session that is being established is given up at its next step. */
   function cancelRecovery(): void {
-    isStopWanted = true
-    generation += 1
-    clearReconnect()
+    if (!stream) return
+    stream.isOver = true
+    clearTimeout(stream.retry)
   }
 
   async function stop(): Promise<void> {
-    started = undefined
-    activeProfile = null
-    qualityReason = null
-    network.reset()
-    startedAt = 0
-    sessionId = undefined
+    // Of a start that was still waiting nobody knew yet.
+    cancelRecovery()
+    stream = undefined
     if (RUNNING.has(state) || state === 'degraded') {
-      state = 'stopping'
-      publish({ type: 'stream.stopping.v1' })
+      enter('stopping', { type: 'stream.stopping.v1' })
       try {
         await adapter.stop()
       } catch (error) {
-        state = 'degraded'
         lastError = errorMessage(error)
-        publish({ type: 'stream.degraded.v1', reason: lastError })
+        enter('degraded', { type: 'stream.degraded.v1', reason: lastError })
         throw error
       }
       lastError = ''
     }
-    state = 'stopped'
-    publish({ type: 'stream.stopped.v1' })
+    enter('stopped', { type: 'stream.stopped.v1' })
   }
 
   async function run(command: StreamCommand): Promise<void> {
@@ -348,9 +327,8 @@ export function createStreamOutputCoordinator({
         if (RUNNING.has(state)) throw new Error('STREAM_CONFIGURE_WHILE_ACTIVE')
         await adapter.configure(command)
         ;({ profile, destinations } = command)
-        state = 'configured'
         lastError = ''
-        return publish({ type: 'stream.configured.v1' })
+        return enter('configured', { type: 'stream.configured.v1' })
       }
       case 'stream.destinations.update.v1':
         await adapter.updateDestinations(command.destinations)
@@ -373,8 +351,7 @@ export function createStreamOutputCoordinator({
   }
 
   async function dispose(): Promise<void> {
-    disposed = true
-    clearReconnect()
+    cancelRecovery()
     for (const end of ends) end()
     await commands.whenEmpty()
     events.dispose()
