@@ -40,6 +40,19 @@ export interface StreamLineEnd {
   readonly errorCode?: string
 }
 
+/** The way to the server from a key frame until its first failure. */
+interface Connection {
+  readonly sink: StreamLineSink
+  readonly epochUs: number
+  /** Settles when the server is reached or this has failed. */
+  readonly reached: Promise<void>
+  /** Missing until the server is reached. */
+  liveAt?: number
+  lastSoundUs: number
+  /** How far behind it was at the last readings. */
+  lags: readonly number[]
+}
+
 /** After so long on air a failure counts as the first one again. */
 const PROVEN_MS = 30_000
 const CONGESTED_BYTES = 256 * 1024
@@ -65,85 +78,69 @@ export function createStreamLine({
 }: StreamLineOptions) {
   const { id, endpoint, target } = destination
   const cover = createAddressCover(destination)
-  let sink: StreamLineSink | undefined
-  let epochUs = 0
-  let lastSoundUs = -1
-  let failed = false
-  let error = ''
-  let live = false
-  let liveAt = 0
+  let connection: Connection | undefined
+  /** After a failure nothing is sent until the connection has closed and this has ended; then the line waits for a key frame. */
+  let pause: { readonly closed: Promise<void>; readonly endsAt: number; readonly timer: NodeJS.Timeout } | undefined
   let attempt = 0
-  let retryTimer: NodeJS.Timeout | undefined
-  let retryAt = 0
-  let reached: Promise<void> | undefined
-  let retirement: Promise<void> | undefined
-  /** How far behind it was at the last readings. */
-  let lags: readonly number[] = []
-  let isCatchingUp = false
+  let error = ''
   /** The session no longer counts on this line. */
   let isReleased = false
 
+  const isLive = () => connection?.liveAt !== undefined
+
   function fail(cause: unknown): void {
-    if (failed || isReleased) return
-    const wasLive = live
-    if (wasLive && now() - liveAt >= PROVEN_MS) attempt = 0
-    failed = true
-    live = false
+    if (pause || isReleased) return
+    const liveAt = connection?.liveAt
+    if (liveAt !== undefined && now() - liveAt >= PROVEN_MS) attempt = 0
     error = cover(errorMessage(cause))
-    const retired = retire()
+    const closed = disconnect(true)
     const delay = retryDelay(attempt, pace)
     attempt += 1
-    retryAt = now() + delay
-    retryTimer = setTimeout(() => void retired.then(retry), delay)
-    retryTimer.unref()
+    const timer = setTimeout(() => void closed.then(retry), delay)
+    timer.unref()
+    pause = { closed, endsAt: now() + delay, timer }
     const code = errorCode(cause)
-    onFailure({ error: { ...(code !== undefined && { code }), message: error }, wasLive })
+    onFailure({ error: { ...(code !== undefined && { code }), message: error }, wasLive: liveAt !== undefined })
   }
 
   function retry(): void {
     if (isReleased) return
-    retryAt = 0
-    failed = false
-    lastSoundUs = -1
-    reached = undefined
+    pause = undefined
     requestKeyframe()
   }
 
-  /** Closes the connection behind the scenes. */
-  function retire(): Promise<void> {
-    const leaving = sink
-    sink = undefined
-    if (!leaving) return retirement ?? Promise.resolve()
-    retirement = leaving.stop({ isLost: failed }).then(
-      () => {},
-      (failure: unknown) =>
-        logger.warn('[LYR2 STREAM] Завершено соединение с площадкой', id, failureOf(failure, 'STREAM_CLOSE').code),
-    )
-    return retirement
+  /** Closes the connection behind the scenes. Never fails. */
+  async function disconnect(isLost: boolean): Promise<void> {
+    const leaving = connection
+    connection = undefined
+    try {
+      await leaving?.sink.stop({ isLost })
+    } catch (failure) {
+      logger.warn('[LYR2 STREAM] Завершено соединение с площадкой', id, failureOf(failure, 'STREAM_CLOSE').code)
+    }
   }
 
   function open(keyframe: EncodedVideoPacket): void {
-    epochUs = keyframe.timestampUs
-    const opened = openSink({ id, endpoint, target, epochUs, onError: fail })
-    sink = opened
-    reached = opened.ready().then(() => {
-      if (sink !== opened || failed || isReleased) return
-      liveAt = now()
-      live = true
+    const epochUs = keyframe.timestampUs
+    const sink = openSink({ id, endpoint, target, epochUs, onError: fail })
+    const reached = sink.ready().then(() => {
+      if (connection?.sink !== sink || isReleased) return
+      connection.liveAt = now()
       error = ''
       onLive(attempt > 0)
     })
     reached.catch(fail)
-    if (!opened.pushVideo(keyframe)) throw new Error('Площадка не приняла ключевой кадр.')
+    connection = { sink, epochUs, reached, lastSoundUs: -1, lags: [] }
+    if (!sink.pushVideo(keyframe)) throw new Error('Площадка не приняла ключевой кадр.')
     for (const packet of sound) pushAudio(packet)
   }
 
   /** `description` goes with the key frame that a connection begins with. */
   function pushVideo(packet: EncodedVideoPacket, description: Uint8Array | undefined): void {
-    if (failed) return
+    if (pause) return
     try {
-      if (sink) {
-        if (!sink.pushVideo(packet)) throw new Error('Площадка не приняла видеопакет.')
+      if (connection) {
+        if (!connection.sink.pushVideo(packet)) throw new Error('Площадка не приняла видеопакет.')
       } else if (packet.keyFrame && description && !isReleased) open({ ...packet, decoderDescription: description })
     } catch (refusal) {
       fail(refusal)
@@ -151,58 +148,54 @@ export function createStreamLine({
   }
 
   function pushAudio(packet: EncodedAudioPacket): void {
-    if (failed || !sink) return
-    const heard = cutSound(packet, epochUs)
-    if (!heard || heard.timestampUs <= lastSoundUs) return
-    if (sink.pushAudio(heard)) lastSoundUs = heard.timestampUs
-    else fail(new Error('Площадка не приняла звуковой пакет.'))
+    if (!connection) return
+    const heard = cutSound(packet, connection.epochUs)
+    if (!heard || heard.timestampUs <= connection.lastSoundUs) return
+    connection.lastSoundUs = heard.timestampUs
+    if (!connection.sink.pushAudio(heard)) fail(new Error('Площадка не приняла звуковой пакет.'))
   }
 
   /** Whether a live line falls behind. One that moves no more is given up. */
   function isCongested(): boolean {
-    if (!sink) return false
+    if (!connection) return false
+    const { sink, liveAt = 0, lags } = connection
     const { pendingBytes, mux, outputTimeUs = 0, countedFromUs = 0, lastProgressAt } = sink.diagnostics()
     const lagUs = mux.lastVideoTimestampUs - countedFromUs - outputTimeUs
+    connection.lags = [...lags.slice(-4), lagUs]
     const congested = pendingBytes >= CONGESTED_BYTES || lagUs >= CONGESTED_LAG_US
     if (congested && now() - (lastProgressAt || liveAt) >= STALLED_MS)
       fail(codedError('STREAM_DESTINATION_STALLED', 'Отправка на площадку перестала продвигаться.'))
-    lags = [...lags.slice(-4), lagUs]
-    const [earlierUs = lagUs] = lags
-    isCatchingUp = earlierUs - lagUs >= CATCHING_UP_US
     return congested
   }
 
   function state(): StreamLineState {
-    if (failed) return retryAt > 0 ? 'reconnecting' : 'failed'
-    if (live) return 'live'
-    return sink ? 'connecting' : 'waiting-keyframe'
+    if (pause) return isReleased ? 'failed' : 'reconnecting'
+    if (isLive()) return 'live'
+    return connection ? 'connecting' : 'waiting-keyframe'
   }
 
   /** From now on it fails quietly and is not tried again; what it still gets, it still sends. */
   function release(): void {
     isReleased = true
-    clearTimeout(retryTimer)
-    retryAt = 0
-  }
-
-  function endOf(ended: StreamLineSink | undefined, failure?: unknown): StreamLineEnd {
-    const { exitCode = null, signal = null, forced = false, finalFrameCount = null, mux } = ended?.diagnostics() ?? {}
-    const { videoPackets = null, audioPackets = null } = mux ?? {}
-    const code = failure === undefined ? {} : { errorCode: errorCode(failure) ?? 'STREAM_CLOSE_FAILED' }
-    return { id, exitCode, signal, forced, finalFrameCount, videoPackets, audioPackets, ...code }
+    clearTimeout(pause?.timer)
   }
 
   /** Sends what is left, then answers how it went. Whoever was only being tried had nothing to lose. */
   async function stop(): Promise<{ readonly end: StreamLineEnd; readonly failure?: unknown }> {
     release()
-    const ending = sink
-    const wasLive = live
+    const ending = connection?.sink
+    const wasLive = isLive()
+    let failed = {}
+    let told = {}
     try {
-      await (ending ? ending.stop() : retirement)
-      return { end: endOf(ending) }
+      await (ending ? ending.stop() : pause?.closed)
     } catch (failure) {
-      return { end: endOf(ending, failure), ...(wasLive && { failure }) }
+      failed = { errorCode: errorCode(failure) ?? 'STREAM_CLOSE_FAILED' }
+      if (wasLive) told = { failure }
     }
+    const { exitCode = null, signal = null, forced = false, finalFrameCount = null, mux } = ending?.diagnostics() ?? {}
+    const { videoPackets = null, audioPackets = null } = mux ?? {}
+    return { end: { id, exitCode, signal, forced, finalFrameCount, videoPackets, audioPackets, ...failed }, ...told }
   }
 
   return Object.freeze({
@@ -211,18 +204,24 @@ export function createStreamLine({
     pushAudio,
     isCongested,
     /** Whether it was on its way out of a congestion when it was last looked at. */
-    isCatchingUp: () => isCatchingUp,
-    isLive: () => live,
+    isCatchingUp(): boolean {
+      const { lags = [] } = connection ?? {}
+      return (lags[0] ?? 0) - (lags.at(-1) ?? 0) >= CATCHING_UP_US
+    },
+    isLive,
     /** Settles when the server is reached or the attempt has failed. */
-    reached: () => reached ?? Promise.reject(new Error('STREAM_KEYFRAME_MISSING')),
+    reached: () => connection?.reached ?? Promise.reject(new Error('STREAM_KEYFRAME_MISSING')),
     release,
     /** Ends it at once; never fails. */
-    close(): Promise<void> {
+    async close(): Promise<void> {
       release()
-      return retire()
+      await (pause?.closed ?? disconnect(false))
     },
     stop,
-    diagnostics: () => ({ ...sink?.diagnostics(), id, state: state(), error, attempt, retryAt }),
+    diagnostics() {
+      const retryAt = (!isReleased && pause?.endsAt) || 0
+      return { ...connection?.sink.diagnostics(), id, state: state(), error, attempt, retryAt }
+    },
   })
 }
 

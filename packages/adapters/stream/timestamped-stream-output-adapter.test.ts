@@ -213,6 +213,20 @@ describe('with servers led by hand', () => {
     await adapter.dispose()
   })
 
+  test('a server that is reached again over a slow network is not thought to catch up with what the lost connection owed', async () => {
+    const { adapter, sinks, readings, goLive, send } = openAdapter([destinationOf('a')])
+    await goLive()
+    await send(frame(20_000_000))
+    await vi.advanceTimersByTimeAsync(1000)
+    sinks.of('a').fail('STREAM_DESTINATION_CLOSED')
+    await vi.advanceTimersByTimeAsync(1000)
+    await send(frame(30_000_000, true), frame(33_000_000))
+    sinks.of('a').announce()
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(readings()).toEqual(['mixed', 'mixed', 'mixed', 'mixed', 'congested'])
+    await adapter.dispose()
+  })
+
   test('servers come and go while the stream runs', async () => {
     const stored = [destinationOf('a'), destinationOf('b')]
     const { adapter, sinks, source, goLive, send } = openAdapter(stored)
