@@ -4,7 +4,7 @@ import type { UnsavedWork } from './project-application-service.ts'
 import { createUnsavedWorkKeeper } from './unsaved-work.ts'
 
 /** A studio with an open project that has no changes of its own. */
-function setUp(stored: UnsavedWork | null = null) {
+function setUp(stored: UnsavedWork | null = null, refreshMs = 30_000) {
   let tell: (event: { type: string }) => void = () => {}
   const project = testProject()
   const saved: (UnsavedWork | null)[] = []
@@ -31,6 +31,7 @@ function setUp(stored: UnsavedWork | null = null) {
     },
     onFailure,
     pauseMs: 0,
+    refreshMs,
   })
   const settled = () => new Promise((resolve) => setTimeout(resolve, 5))
   return { keeper, saved, settled, onFailure, tell: (type: string) => tell({ type }), fill: () => (isFull = true) }
@@ -50,6 +51,13 @@ test('what panes have not finished is kept with the project, comes back with it,
   await next.keeper.resume()
   await next.settled()
   expect(next.saved).toMatchObject([{ unfinished: { drafts: [2] } }])
+})
+
+test('unsaved work is kept anew while nobody changes it: its films move on', async () => {
+  const { keeper, saved } = setUp(null, 5)
+  keeper.keepUnfinished('drafts', [1])
+  await expect.poll(() => saved.filter((work) => work !== null).length).toBeGreaterThan(2)
+  await keeper.finish({ decided: true })
 })
 
 test('work that can not be kept is told once', async () => {

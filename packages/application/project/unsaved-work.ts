@@ -14,6 +14,8 @@ export interface UnsavedWorkKeeperOptions {
   readonly onFailure?: (error: unknown) => void
   /** Between a change and its copy in the file: many changes make one copy. */
   readonly pauseMs?: number
+  /** Films move on while nobody changes anything: after a power cut they go on about where they were. */
+  readonly refreshMs?: number
 }
 
 /** The one place that keeps unsaved work, from soon after each change until it is saved or given up: no end can lose it. */
@@ -23,6 +25,7 @@ export function createUnsavedWorkKeeper({
   file,
   onFailure = () => {},
   pauseMs = 3_000,
+  refreshMs = 30_000,
 }: UnsavedWorkKeeperOptions) {
   const writes = createSerialQueue()
   /** What the operator's page holds of the open project and no project can store yet, by the pane that knows what it means. */
@@ -63,6 +66,7 @@ export function createUnsavedWorkKeeper({
   }
 
   const keepSoon = () => void (timer ??= setTimeout(keepQuietly, pauseMs))
+  const refreshing = setInterval(keepQuietly, refreshMs)
 
   const subscriptions = [
     coordinator.subscribe(({ type }) => {
@@ -88,6 +92,7 @@ export function createUnsavedWorkKeeper({
     isOver = true
     for (const end of subscriptions) end()
     clearTimeout(timer)
+    clearInterval(refreshing)
     // A save that is still being written may yet take all of it along.
     coordinator.subscribe(({ type }) => {
       if (type === 'project.saved.v1' && !hasUnfinished() && !coordinator.hasUnsavedChanges()) writes.run(forget).catch(onFailure)
