@@ -200,6 +200,40 @@ test('a page that is lost on air is replaced, and the encoder goes on with the n
   expect(encoded).toEqual(['page 1 1', 'page 2 2'])
 })
 
+test('a page that is lost as soon as it has drawn is followed by one that draws, too', async () => {
+  const { live, pages, overlay } = await openLive()
+  await overlay(true)
+  live.attach('operator', {} as Page)
+  const [lost] = pages
+  const staged = await lost!.page.stageCommit({} as never)
+  const finalize = () => new Promise((resolve) => (lost!.lose(), setTimeout(resolve, 100)))
+  Object.assign(lost!.page, { stageCommit: async () => ({ ...staged, finalize }) })
+  await vi.advanceTimersByTimeAsync(100)
+  expect(pages[1]?.page.prepare).toHaveBeenCalledOnce()
+})
+
+test('a page that could not draw at first stays when the next take is on air with it', async () => {
+  const { live, pages, overlay } = await openLive()
+  await overlay(true)
+  live.attach('operator', {} as Page)
+  vi.mocked(pages[0]!.page.prepare).mockRejectedValueOnce(new Error('late'))
+  await vi.advanceTimersByTimeAsync(500)
+  await live.commit({ ...MIRROR, mode: 'custom', materialId: 'm', presentation: { kind: 'image' } })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(pages).toHaveLength(1)
+})
+
+test('a recording that begins while a take is on its way gets its pictures at once', async () => {
+  const { live, pages, encoded, encode, overlay } = await openLive()
+  await overlay(true)
+  await live.ready()
+  await live.stage({ ...MIRROR, mode: 'custom', materialId: 'm', presentation: { kind: 'image' } })
+  live.attachNative('record-encoder', encode)
+  await vi.advanceTimersByTimeAsync(0)
+  pages[0]?.show(2)
+  expect(encoded).toEqual(['page 1 1'])
+})
+
 test('a picture that can not be made changes nothing, and the next attempt begins afresh', async () => {
   const { live, program, pages, encoded, encode } = await openLive()
   live.attachNative('stream-encoder', encode)
