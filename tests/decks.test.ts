@@ -9,6 +9,9 @@ import { startStudio, type Studio, temporaryFolder, until } from './studio.ts'
 
 const GREEN = '0,255,0'
 const SLIDES = ['FF0000', '00FF00', '0000FF'].map((colour) => ({ colour }))
+/** The office gets a copy of such a deck that it can read, as of most that people bring. */
+const GRADIENT = `<p:defaultTextStyle><a:lvl1pPr><a:defRPr><a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="FF0000"/></a:gs></a:gsLst>
+  </a:gradFill></a:defRPr></a:lvl1pPr></p:defaultTextStyle>`
 const FADE = '<p:transition><p:fade/></p:transition>'
 
 let folder = ''
@@ -17,7 +20,7 @@ beforeAll(async () => {
   folder = await temporaryFolder()
   const decks = join(folder, 'decks')
   await mkdir(decks)
-  await writeTestDeck(join(decks, 'Доклад.pptx'), { slides: SLIDES })
+  await writeTestDeck(join(decks, 'Доклад.pptx'), { slides: SLIDES, style: GRADIENT })
   await writeTestDeck(join(decks, 'Кино.pptx'), { slides: SLIDES.map((slide) => ({ ...slide, extra: FADE })) })
   studio = await startStudio({ folder })
   await addAllOf(studio, decks)

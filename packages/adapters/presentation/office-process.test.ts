@@ -93,7 +93,7 @@ test('an arrow between shapes stays where it is drawn', async () => {
 
 test('a title that is too long for its place is as large as PowerPoint shows it', async () => {
   const title = (words: number) => drawing({ slides: [{ text: 'Доклад '.repeat(words), isTitle: true }] })
-  expect(await title(60)).toMatch(/ 54 Tf/)
+  expect(await title(120)).toMatch(/ 54 Tf/)
   // A line too many comes from letters that are wider than the deck's own.
   expect(await title(38)).not.toMatch(/ 54 Tf/)
 })

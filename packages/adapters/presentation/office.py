@@ -259,6 +259,23 @@ def values(**named):
     return tuple(PropertyValue(Name=name, Value=value) for name, value in named.items())
 
 
+def copy_package(path, copy, changed):
+    """Copies a package with other contents in some of its entries. Nothing may lie between entries: the office takes that for damage."""
+    with zipfile.ZipFile(path) as package, open(path, 'rb') as source, open(copy, 'wb') as target:
+        entries = sorted(package.infolist(), key=lambda entry: entry.header_offset)
+        ends = [*(entry.header_offset for entry in entries[1:]), package.start_dir]
+        kept = [(entry, end) for entry, end in zip(entries, ends) if entry.filename not in changed]
+        for entry, end in kept:
+            source.seek(entry.header_offset)
+            entry.header_offset = target.tell()
+            while source.tell() < end:
+                target.write(source.read(min(end - source.tell(), 1024 ** 2)))
+        with zipfile.ZipFile(target, 'w', zipfile.ZIP_DEFLATED) as copied:
+            copied.filelist.extend(entry for entry, _ in kept)
+            for name, part in changed.items():
+                copied.writestr(name, part)
+
+
 def make_readable(path):
     """Where the office would get colours, arrows or shadows wrong, it gets a copy that it can read."""
     with zipfile.ZipFile(path) as package:
@@ -269,13 +286,11 @@ def make_readable(path):
         # A slide may be so long that searching it for the others takes minutes.
         for unread, next_best in (READABLE_ON_SLIDES if name.startswith('ppt/slides/') else READABLE).items():
             readable[name] = re.sub(unread, next_best, readable[name], flags=re.DOTALL)
-    if readable == parts:
+    changed = {name: part for name, part in readable.items() if part != parts[name]}
+    if not changed:
         return {}
-    copy = pathlib.Path(shutil.copyfile(path, f'{folder}/readable'))
-    with zipfile.ZipFile(copy, 'a', zipfile.ZIP_DEFLATED) as package:
-        for name, part in readable.items():
-            package.filelist.remove(package.NameToInfo.pop(name))
-            package.writestr(name, part)
+    copy = pathlib.Path(folder, 'readable')
+    copy_package(path, copy, changed)
     stream = create('com.sun.star.ucb.SimpleFileAccess').openFileRead(copy.as_uri())
     copy.unlink()
     return {'InputStream': stream}
