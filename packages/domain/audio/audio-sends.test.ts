@@ -110,7 +110,7 @@ test('a switch in the matrix opens what no route names and the microphone, and s
     everyCell(state, (cells, sourceId, destinationId) =>
       change(cells, { type: TYPES.send, sourceId, destinationId, enabled, gainDb: -6 }),
     )
-  const open = switchAll(mixer('mirror'), true)
+  const open = switchAll(switchAll(mixer('mirror'), false), true)
   expect(heard(restarted(open))).toEqual({
     film: '-6 -6 -6 -6 -6 -6 -6',
     shut: '. -6 -6 -6 -6 -6 -6',
@@ -123,6 +123,13 @@ test('a switch in the matrix opens what no route names and the microphone, and s
   })
   const silent = Object.fromEntries(Object.keys(open.sources).map((id) => [id, '. . . . . . .']))
   expect(heard(restarted(switchAll(open, false)))).toEqual({ ...silent, 'physical-audio:physical-1:1': '. . . . . 0 .' })
+})
+
+test('the matrix says that microphones are heard in the hall as soon as one is', () => {
+  const state = mixer('mirror')
+  const { 'open desk': _, ...sources } = state.sources
+  const isOn = (shown: AudioGraphState) => resolveAudioSendConfiguration(shown, 'microphone', 'air').enabled
+  expect([isOn({ ...state, sources }), isOn(state)]).toEqual([false, true])
 })
 
 test('a further output is streamed as loud as it plays', () => {

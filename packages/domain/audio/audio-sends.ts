@@ -85,9 +85,14 @@ export function resolveAudioSendConfiguration(
 
   if (!source) {
     const word = matrixWord(state, sourceId, destinationId)
-    // The microphone waits for its switch where it would be heard in the room.
+    // Where microphones would be heard in the room they wait for a switch: this one, or that of an input of their own.
     const isWaiting =
-      word === 'untouched' && sourceId === 'microphone' && ownField(hardwareInputRoutes(), destinationId) === false
+      word === 'untouched' &&
+      sourceId === 'microphone' &&
+      ownField(hardwareInputRoutes(), destinationId) === false &&
+      !Object.entries(state.sources).some(
+        ([id, { bus }]) => bus === sourceId && resolveAudioSendConfiguration(state, id, destinationId).enabled,
+      )
     return { enabled: word !== 'off' && !isWaiting, gainDb: own?.gainDb ?? 0, inherited }
   }
 
@@ -127,10 +132,10 @@ export function resolveAudioSendConfiguration(
   return { enabled, gainDb: ownEntry(state.routes[destinationId].sends, source.bus)?.gainDb ?? 0, inherited }
 }
 
-/** Whether a send only sets the level: a cell that stands off without having been switched so far stays as it is. */
+/** Whether a send only sets the level: a cell that has not been switched so far stays as it is. */
 export function isLevelOnly(state: AudioRouting, sourceId: string, destinationId: AudioDestinationId, enabled: boolean): boolean {
   const isUntouched = isSourceAudioBus(sourceId) && matrixWord(state, sourceId, destinationId) === 'untouched'
-  return isUntouched && !enabled && !resolveAudioSendConfiguration(state, sourceId, destinationId).enabled
+  return isUntouched && enabled === resolveAudioSendConfiguration(state, sourceId, destinationId).enabled
 }
 
 function directionSend(state: AudioRouting, { bus }: AudioSource, output: AudioDestinationId | undefined): AudioSend | undefined {
