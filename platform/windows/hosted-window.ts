@@ -31,6 +31,16 @@ export interface HostedWindowOptions {
   readonly vanished?: () => void
 }
 
+/** From the order to open the window in a browser until that ends, or the window moves to another one. */
+interface Stay {
+  readonly home: WindowHome
+  readonly opening: Promise<HostedWindow>
+  /** Absent while it opens. */
+  opened?: HostedWindow
+  framing?: Promise<WindowFrame> | undefined
+  frame?: WindowFrame
+}
+
 const CLOSING_LIMIT = 1_000
 const CLOSING_REST = 150
 
@@ -54,61 +64,53 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     fullScreen: false,
   }
   let icon: StudioImage | undefined
-  let visible = options.show ?? true
-  let withdrawn = false
-  let destroyed = false
-  let home = setup.home()
-  let hosting: Promise<HostedWindow> | undefined
-  /** Absent while it opens. */
-  let hosted: HostedWindow | undefined
-  let framing: Promise<WindowFrame> | undefined
-  let frame: WindowFrame | undefined
+  let visibility: 'empty' | 'shown' | 'hidden' = (options.show ?? true) ? 'shown' : 'empty'
+  let stay: Stay | undefined
   let orders: Promise<unknown> = Promise.resolve()
-  let looking = false
-  let lookAgain = false
 
-  function host(): Promise<HostedWindow> {
-    hosting ??= openInBrowser().catch((error: unknown) => {
-      destroy()
-      throw error
-    })
-    return hosting
-  }
-
-  async function openInBrowser(): Promise<HostedWindow> {
-    home = setup.home()
-    const opened = await home.host.openWindow({ title: options.title ?? '', bounds: place.bounds })
-    hosted = opened
-    void opened.gone.then(({ browserEnded }) => {
-      if (hosted !== opened) return
-      if (browserEnded) leaveBrowser()
-      else destroy()
-    })
-    if (destroyed) closeInBrowser(opened)
-    else order(findFrame)
-    return opened
+  function enterBrowser(): Stay {
+    const home = setup.home()
+    const own: Stay = { home, opening: home.host.openWindow({ title: options.title ?? '', bounds: place.bounds }) }
+    own.opening.then((opened) => {
+      own.opened = opened
+      void opened.gone.then(({ browserEnded }) => {
+        if (stay !== own) return
+        if (browserEnded) leaveBrowser()
+        else destroy()
+      })
+      if (isDestroyed()) closeInBrowser(opened)
+      // Whatever is ordered, the window is put in place first.
+      else order(async () => {})
+    }, destroy)
+    return own
   }
 
   /** The window's place on the screen; found and put right while its page loads. */
   function findFrame(): Promise<WindowFrame> {
-    const own = (framing ??= putInPlace())
-    // The next order looks for it again.
-    own.catch(() => {
-      if (framing === own) framing = undefined
+    const own = (stay ??= enterBrowser())
+    own.framing ??= putInPlace(own).catch((error: unknown) => {
+      // The next order looks for it again.
+      own.framing = undefined
+      throw error
     })
-    return own
+    return own.framing
   }
 
-  async function putInPlace(): Promise<WindowFrame> {
+  async function putInPlace(own: Stay): Promise<WindowFrame> {
     const { minWidth, minHeight, kiosk = false } = options
     const { bounds, fullScreen } = place
-    const found = await home.frameOf(await host())
-    frame = found
+    const found = await own.home.frameOf(await own.opening)
+    own.frame = found
     await found.place(bounds)
     if (minWidth !== undefined && minHeight !== undefined) await found.setMinimumSize(minWidth, minHeight)
     if (kiosk || fullScreen) await found.setFullScreen(true)
     // A picture for the audience must not catch the operator's keys.
     if (kiosk) await found.yieldFocus()
+    const isThere = () => stay === own && !isDestroyed()
+    const look = inTurns(async () => {
+      const next = isThere() && (await found.read().catch(() => undefined))
+      if (next && isThere()) arrive(next)
+    })
     found.watch(() => void look())
     if (icon) await found.setIcon(icon)
     // Without it the window only counts as open as long as its page answers.
@@ -119,31 +121,28 @@ export function createHostedWindow(setup: HostedWindowOptions) {
 
   /** The browser asks a page before it closes, and waits forever for one that hangs. */
   async function closeFrozen(): Promise<void> {
-    if (!(await page.isAnswering()) && !destroyed) window.close()
+    if (!(await page.isAnswering())) window.close()
   }
 
   /** Whoever reloads the page on that notice gets the window back; otherwise it is closed. */
   function leaveBrowser(): void {
-    hosting = undefined
-    hosted = undefined
-    framing = undefined
-    frame = undefined
+    stay = undefined
     page.gone('killed')
-    if (hosting === undefined) destroy()
+    if (!stay) destroy()
   }
 
   function closeInBrowser({ browser, targetId }: HostedWindow): void {
     browser.send('Target.closeTarget', { targetId }).catch(() => undefined)
   }
 
-  async function move(): Promise<void> {
-    const former = await hosting?.catch(() => undefined)
-    if (!destroyed && former && home !== setup.home()) abandonWindow(former)
+  async function move({ home, opening }: Stay): Promise<void> {
+    const former = await opening.catch(() => undefined)
+    if (!isDestroyed() && former && home !== setup.home()) abandonWindow(former)
   }
 
   /** Another one takes its place if somebody loads the page again. */
   function abandonWindow(former: HostedWindow): void {
-    if (former !== hosted) return
+    if (former !== stay?.opened) return
     leaveBrowser()
     closeInBrowser(former)
   }
@@ -151,24 +150,11 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   function order(carryOut: (frame: WindowFrame) => Promise<unknown>): void {
     orders = orders
       .then(async () => {
-        if (!destroyed) await carryOut(await findFrame())
+        if (!isDestroyed()) await carryOut(await findFrame())
       })
       .catch((error: unknown) => {
-        if (!destroyed) console.warn(`[LYR2 WINDOW ORDER FAILED] ${String(error)}`)
+        if (!isDestroyed()) console.warn(`[LYR2 WINDOW ORDER FAILED] ${String(error)}`)
       })
-  }
-
-  /** Learns how the window stands now. News that come meanwhile are looked at in one more turn. */
-  async function look(): Promise<void> {
-    lookAgain = true
-    if (looking) return
-    looking = true
-    while (lookAgain && frame && !destroyed) {
-      lookAgain = false
-      const next = await frame.read().catch(() => undefined)
-      if (next && !destroyed) arrive(next)
-    }
-    looking = false
   }
 
   function arrive(read: WindowPlace): void {
@@ -188,17 +174,18 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     backgroundColor: options.backgroundColor ?? DESK_COLOR,
     // Over a program picture a stray key must open nothing.
     developerTools: options.developerTools ?? options.page === 'operator',
-    storageFolder: () => home.storageFolder,
-    window: host,
+    storageFolder: () => (stay?.home ?? setup.home()).storageFolder,
+    window: () => (stay ??= enterBrowser()).opening,
     abandonWindow,
     admit: setup.admit,
     mayLeave: () => unopposed((notice) => notices.emit('close', notice)),
     left: destroy,
   })
 
+  const { isDestroyed } = page.page
+
   function destroy(): void {
-    if (destroyed) return
-    destroyed = true
+    if (isDestroyed()) return
     page.destroy()
     notices.emit('closed')
     setup.closed()
@@ -206,7 +193,7 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   }
 
   async function vanish(): Promise<void> {
-    const opened = await hosting?.catch(() => undefined)
+    const opened = await stay?.opening.catch(() => undefined)
     if (opened) {
       closeInBrowser(opened)
       // A page that hangs may keep its window for good.
@@ -218,14 +205,11 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   }
 
   function setVisible(on: boolean): void {
-    if (visible !== on) {
-      visible = on
-      notices.emit(on ? 'show' : 'hide')
-    }
+    const before = visibility
+    visibility = on ? 'shown' : 'hidden'
+    if (on !== (before === 'shown')) notices.emit(on ? 'show' : 'hide')
     // An empty window that waits for its page is on the screen already.
-    if (on && !withdrawn) return
-    withdrawn = !on
-    order((current) => current.setVisible(on))
+    if (!on || before === 'hidden') order((current) => current.setVisible(on))
   }
 
   const window: StudioWindow = Object.freeze({
@@ -235,9 +219,9 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     contentBounds: () => place.contentBounds,
     setBounds(bounds: Rectangle) {
       setup.placed?.(bounds)
-      if (hosting && home !== setup.home()) {
+      if (stay && stay.home !== setup.home()) {
         place = { ...place, bounds, contentBounds: bounds }
-        void move()
+        void move(stay)
       } else order((current) => current.place(bounds))
     },
     show: () => setVisible(true),
@@ -245,23 +229,23 @@ export function createHostedWindow(setup: HostedWindowOptions) {
     focus: () => order((current) => current.activate()),
     restore: () => order((current) => current.activate()),
     close() {
-      if (!destroyed && unopposed((notice) => notices.emit('close', notice))) destroy()
+      if (!isDestroyed() && unopposed((notice) => notices.emit('close', notice))) destroy()
     },
     destroy,
     setFullScreen: (on: boolean) => order((current) => current.setFullScreen(on)),
     setAlwaysInFront: (on: boolean) => order((current) => current.setAlwaysInFront(on)),
     setIcon(image: StudioImage) {
       icon = image
-      if (frame) order((current) => current.setIcon(image))
+      if (stay?.frame) order((current) => current.setIcon(image))
     },
     isFullScreen: () => place.fullScreen,
-    isFocused: () => place.focused && visible && !destroyed,
-    isVisible: () => visible && !destroyed,
+    isFocused: () => place.focused && window.isVisible(),
+    isVisible: () => visibility === 'shown' && !isDestroyed(),
     isMinimized: () => place.minimized,
-    isDestroyed: () => destroyed,
+    isDestroyed,
     // Without a screen its own number must do.
-    nativeHandle: () => BigInt(frame?.id || id),
-    mediaSourceId: () => `window:${frame?.id ?? 0}:0`,
+    nativeHandle: () => BigInt(stay?.frame?.id || id),
+    mediaSourceId: () => `window:${stay?.frame?.id ?? 0}:0`,
     on: notices.on,
     ...(setup.paint && { painting: setup.paint(page.page) }),
   })
@@ -273,6 +257,19 @@ export function createHostedWindow(setup: HostedWindowOptions) {
   }
 
   return { window, dialogParent }
+}
+
+/** News that come while it runs bring one more turn. */
+function inTurns(run: () => Promise<void>): () => Promise<void> {
+  let news = 0
+  return async () => {
+    if (++news > 1) return
+    for (let seen = 0; seen < news;) {
+      seen = news
+      await run()
+    }
+    news = 0
+  }
 }
 
 export type StudioHostedWindow = ReturnType<typeof createHostedWindow>
