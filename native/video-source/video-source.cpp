@@ -52,7 +52,6 @@ constexpr std::pair<const char*, const char*> kOptions[] = {
     {"vd-queue-max-secs", "2"},
     {"vd-queue-max-samples", "120"},
     {"vd-queue-max-bytes", "256MiB"},
-    {"demuxer-max-bytes", "64MiB"},
     {"sws-fast", "yes"},
 };
 
@@ -189,7 +188,8 @@ void VideoSource::load(const VideoInput& input) {
       {"vf", filtersOf(input, input.width, input.height)},
       // Where the sound ends before the pictures, the next round would follow it at once, and the pictures would hurry after it.
       {"af", repeated ? "lavfi=[aresample=async=1:min_hard_comp=0.05]" : ""},
-      // A slow disk or a share may owe its answer for seconds. Rounds are read as they come: their end may still move.
+      // A slow disk or a share may owe its answer for seconds. Rounds are read as they come: their end may still move. The player's own
+      // limit in bytes stays: films of little compression bring the first sound after a hundred megabytes of pictures.
       {"demuxer-readahead-secs", repeated ? "1" : "10"},
       {"vd-queue-enable", ahead ? "yes" : "no"},
       // Two threads decode 60 large pictures a second.
