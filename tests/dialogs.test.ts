@@ -65,6 +65,19 @@ test('while a dialog stands the window under it takes no clicks, and a new folde
   await leave(saving, 'Escape')
 })
 
+test('recordings go to the folder that was typed, also when nobody pressed Enter there', async () => {
+  const { folder, page } = studio
+  const lectures = join(folder, 'Лекции')
+  await mkdir(lectures)
+  await page.locator('#appSettingsBtn').click()
+  await page.locator('[data-app-settings-tab=record]').first().click()
+  const dialog = await openDialog('Выбрать…')
+  await dialog.getByLabel('Папка', { exact: true }).fill(lectures)
+  await untilClosed(dialog, () => dialog.getByRole('button', { name: 'Открыть' }).click())
+  await expect.poll(() => page.locator('#recordDirectoryV2').inputValue()).toBe(lectures)
+  await page.locator('#appSettingsBtn').click()
+})
+
 test('files are chosen with the keyboard alone', async () => {
   const folder = join(studio.folder, 'Клавиши')
   await mkdir(join(folder, 'Ещё'), { recursive: true })

@@ -13,6 +13,8 @@ const joinPath = (folder: string, name: string) => (folder.endsWith('/') ? folde
 export function showFiles(task: FileTask): void {
   const { texts, filters } = task
   const saving = task.kind === 'save'
+  /** What is shown counts, without anything chosen in it. */
+  const givesPlace = saving || (task.folders && !task.files)
   const form = find('files', HTMLFormElement)
   const folderField = find('folder', HTMLInputElement)
   const nameField = find('name', HTMLInputElement)
@@ -75,7 +77,7 @@ export function showFiles(task: FileTask): void {
   async function isArrived(): Promise<boolean> {
     while (arrival) if (!(await arrival)) return false
     const typed = folderField.value.trim()
-    return !saving || typed === '' || typed === listing.path || enter(typed)
+    return !givesPlace || typed === '' || typed === listing.path || enter(typed)
   }
 
   function wanted({ name, folder }: FolderEntry): boolean {
@@ -99,7 +101,7 @@ export function showFiles(task: FileTask): void {
     const [only] = chosen
     if (saving && only && !only.folder) nameField.value = only.name
     // Without a choice a dialog for folders gives the one it shows; one for files gives nothing.
-    accept.disabled = !saving && chosen.length === 0 && !(task.folders && !task.files)
+    accept.disabled = chosen.length === 0 && !givesPlace
   }
 
   /** Adds the ending of the chosen kind of file, before anybody asks whether that name is taken. */
