@@ -290,10 +290,11 @@ def make_readable(path):
     if not changed:
         return {}
     copy = pathlib.Path(folder, 'readable')
-    copy_package(path, copy, changed)
-    stream = create('com.sun.star.ucb.SimpleFileAccess').openFileRead(copy.as_uri())
-    copy.unlink()
-    return {'InputStream': stream}
+    try:
+        copy_package(path, copy, changed)
+        return {'InputStream': create('com.sun.star.ucb.SimpleFileAccess').openFileRead(copy.as_uri())}
+    finally:
+        copy.unlink()  # Half a copy on a full disk would leave the office no room for the deck itself.
 
 
 def slides_in(package):
