@@ -57,6 +57,7 @@ void OutputKeeper::stay(uint32_t first, const std::string& wanted) {
     if (playback >= first && what.name != SoundServer::kProgram) byName_.insert(playback);
   }
   // The system may have chosen another output while they were opened, and taken them along, even before anybody saw where they were.
+  // Or nothing has begun: browsers keep an output for some seconds and go on with it, and what begins beside it belongs elsewhere.
   std::vector<Stream*> astray;
   bool isThere = wanted.empty();
   for (auto& [playback, stream] : streams_) {
@@ -64,7 +65,7 @@ void OutputKeeper::stay(uint32_t first, const std::string& wanted) {
     isThere |= stream.home == wanted;
     if (stream.follows) astray.push_back(&stream);
   }
-  if (!isThere && astray.size() == 1) astray.front()->home = wanted;
+  if (!isThere && usualOutput_.was(wanted) && astray.size() == 1) astray.front()->home = wanted;
   look();
 }
 

@@ -95,6 +95,19 @@ test('what was taken along before anybody saw where it began comes to the output
   await vi.waitFor(() => expect(server.outputOf(page)).toBe('hall'), settled)
 })
 
+test('what begins while a page goes on with an output that it has kept stays where it is', async () => {
+  choose('hall', 'mic')
+  const headset = ['sink_name=headset', 'sink_properties=device.description=headset']
+  const module = server.control('load-module', 'module-null-sink', ...headset).trim()
+  onTestFinished(() => void server.control('unload-module', module))
+  const numbers = await outputs.beginByName()
+  const page = start('pacat', 'page beside a headset', '/dev/zero')
+  await vi.waitFor(() => expect(server.outputOf(page)).toBe('hall'), settled)
+  await outputs.endByName(...numbers, 'headset', 0)
+  await sleep(300)
+  expect(server.outputOf(page)).toBe('hall')
+})
+
 test('of two outputs that are called alike the one that the system has chosen is told', async () => {
   const twin = ['sink_name=second', 'sink_properties=device.description=phones']
   const module = server.control('load-module', 'module-null-sink', ...twin).trim()

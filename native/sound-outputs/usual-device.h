@@ -23,6 +23,8 @@ class UsualDevice {
     name_ = name;
     return true;
   }
+  /** Whether it was another one before: only what plays there is taken along when the system chooses anew. */
+  bool was(const std::string& device) const { return until_.contains(device); }
   /** Whether the server moved something there because it was on a former one. By then there may have been another one. */
   bool tookAlong(const std::string& from, const std::string& to) const { return isFormer(from) && (to == name_ || isFormer(to)); }
 
