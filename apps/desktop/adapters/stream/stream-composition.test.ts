@@ -234,6 +234,21 @@ test('a recording that begins while a take is on its way gets its pictures at on
   expect(encoded).toEqual(['page 1 1'])
 })
 
+test('an overlay that comes while a take is on its way is painted again until it is there', async () => {
+  const { live, pages, encode, overlay } = await openLive()
+  live.attachNative('record-encoder', encode)
+  const take = await live.stage({ ...MIRROR, mode: 'custom', materialId: 'm', presentation: { kind: 'image' } })
+  const paint = vi.fn().mockRejectedValue(new Error('late'))
+  Object.assign(pages[0]?.page ?? {}, { paintOverlays: paint })
+  const coming = overlay(true).catch(() => undefined)
+  take.commit()
+  await take.finalize()
+  await coming
+  paint.mockReset().mockResolvedValue(true)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(paint).toHaveBeenCalled()
+})
+
 test('a picture that can not be made changes nothing, and the next attempt begins afresh', async () => {
   const { live, program, pages, encoded, encode } = await openLive()
   live.attachNative('stream-encoder', encode)

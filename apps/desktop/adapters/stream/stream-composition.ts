@@ -133,6 +133,8 @@ export function createStreamComposition({
     const on = openPage()
     await changes.run(() => drawShown(on)).catch((error: unknown) => renew(on, error))
     waking = undefined
+    // A take that came first has brought the page, with the overlays of its beginning.
+    if (on.picture === 'seen') void bringOverlays(on)
     followPicture()
   }
 
