@@ -1,6 +1,9 @@
 import type { AudioGraphState, AudioSource } from '#contracts/audio/audio-graph-state.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 
+/** What a sound without a name of its own is called. */
+export const NAMELESS_SOUND = 'Микрофон'
+
 export interface SourceAudioCard {
   readonly id: string
   readonly name: string
@@ -35,7 +38,7 @@ export function sourceAudioCards(
     const present = cards.get(key)
     // Of two sounds of one capture the one that is heard gets the card.
     if (present?.source && !(present.source.muted && !source.muted)) continue
-    cards.set(key, { id, name: material?.name ?? present?.name ?? source.name ?? 'Микрофон', source })
+    cards.set(key, { id, name: material?.name ?? present?.name ?? source.name ?? NAMELESS_SOUND, source })
   }
   return [...cards.values()]
 }

@@ -3,7 +3,7 @@ import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { isStudioMadeName } from '../../localization/studio-made-name.ts'
 import { element } from '../toolkit/element.ts'
 import { pageElement } from '../toolkit/page-element.ts'
-import type { SourceAudioCard } from './source-audio-cards.ts'
+import { NAMELESS_SOUND, type SourceAudioCard } from './source-audio-cards.ts'
 
 /** What the panel needs of the page's mixer. */
 export interface AudioGraphPort {
@@ -28,7 +28,8 @@ export function createSourceAudioPanel({ document, graph, readCards, onError }: 
   field.append(panel)
 
   function createCard({ id, name, source }: SourceAudioCard): HTMLElement {
-    const title = element(document, 'strong', { translate: isStudioMadeName(name) ? null : 'no' }, name)
+    const isOwnName = name !== NAMELESS_SOUND && !isStudioMadeName(name)
+    const title = element(document, 'strong', { translate: isOwnName ? 'no' : null }, name)
     if (!source) return element(document, 'li', {}, title, element(document, 'p', {}, 'Вход не активен'))
     const muted = source.userMuted === true
     const mute = element(
