@@ -13,6 +13,7 @@ const handle = vi.fn<(command: { readonly type: string; readonly level?: number 
 let stored: Record<string, unknown>
 let isMicrophoneOn = false
 let isBusy = true
+let plugged = ['desk', 'broken']
 let opening = Promise.resolve()
 let controller: ReturnType<typeof createHardwareAudioInputController>
 
@@ -21,7 +22,7 @@ const open = () =>
     document,
     window,
     bridge: {
-      list: async () => ['desk', 'broken'].map((id) => ({ id, name: id, channels: 2 })) as never,
+      list: async () => plugged.map((id) => ({ id, name: id, channels: 2 })) as never,
       async start(uid) {
         if (uid === 'broken' && isBusy) throw new Error('Пульт занят.')
         await opening
@@ -119,6 +120,17 @@ test('a device that stops by itself and is still there is opened again', async (
   await vi.waitFor(() => expect(state().some(({ connected }) => connected)).toBe(false))
   await vi.advanceTimersByTimeAsync(2000)
   await vi.waitFor(() => expect(state().every(({ connected }) => connected)).toBe(true))
+})
+
+test('the operator reads that a desk he hears was unplugged until it is there again', async () => {
+  const notice = () => document.querySelector<HTMLElement>('.notice:not([hidden])')?.textContent
+  expect(notice()).toBeUndefined()
+  plugged = ['broken']
+  await vi.advanceTimersByTimeAsync(2000)
+  await vi.waitFor(() => expect(notice()).toContain('Пульт отключён от USB.'))
+  plugged = ['desk', 'broken']
+  await vi.advanceTimersByTimeAsync(2000)
+  await vi.waitFor(() => expect(notice()).toBeUndefined())
 })
 
 test('the mixer knows inputs by the names that the operator gave them, also a new one', async () => {

@@ -17,6 +17,7 @@ import { arrangeChildren, element } from '../../toolkit/element.ts'
 import type { PreferenceClient } from '../../toolkit/preference-client.ts'
 import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
 import { settingNote, showTrouble } from '../../toolkit/setting-row.ts'
+import { createTroubleNotice } from '../../toolkit/trouble-notice.ts'
 import { userFacingError } from '../../toolkit/user-facing-error.ts'
 import { watchSight } from '../../toolkit/watch-sight.ts'
 import type { SoundReceivers } from '../sound-receivers.ts'
@@ -57,6 +58,8 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   /** What is to be said of the devices, and why the last thing that was asked for failed. */
   let notice = ''
   let trouble = ''
+  /** Nobody at the desk hears that the speaker is missing in the recording and on the stream. */
+  const loss = createTroubleNotice({ document, title: 'Звук' })
 
   /* ------------------------------------------------------------ the pane */
 
@@ -179,6 +182,8 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
 
   /* ------------------------------------------------------------ devices */
 
+  const isThere = ({ deviceId }: HardwareAudioInput) => devices.some(({ id }) => id === deviceId)
+
   const readDevices = async () =>
     (await bridge.list<readonly HardwareAudioDevice[]>()).filter(({ id }) => id !== CONFERENCE_DEVICE_UID)
 
@@ -197,14 +202,16 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   async function settle(id: string): Promise<void> {
     const input = find(id)
     if (signal.aborted) return
-    if (input?.enabled && devices.some((device) => device.id === input.deviceId)) await attach(input)
-    else await attached.detach(id)
+    if (input?.enabled && isThere(input)) return attach(input)
+    if (input?.enabled && attached.has(id)) loss.show(UNPLUGGED)
+    await attached.detach(id)
   }
 
   /** All are tried before the first failure is told. */
   async function lookAgain(): Promise<void> {
     devices = await readDevices()
     notice = devices.length > 0 ? '' : NO_DEVICES
+    if (inputs.every((input) => !input.enabled || isThere(input))) loss.hide()
     const tries = await Promise.allSettled(inputs.map(({ id }) => lineOf(id).settle()))
     window.dispatchEvent(new Event('lyr-audio-inputs-changed'))
     const failed = tries.find((one) => one.status === 'rejected')
@@ -215,6 +222,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
     await Promise.all(attached.idsOn(uid).map((id) => inTurn(id, () => attached.detach(id))))
     devices = await readDevices()
     notice = devices.some(({ id }) => id === uid) ? message : UNPLUGGED
+    if (notice === UNPLUGGED) loss.show(UNPLUGGED)
     reportRuntimeError(document, { source: 'audioGraph', message: notice })
     window.dispatchEvent(new Event('lyr-audio-inputs-changed'))
   }
@@ -225,8 +233,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
     isChecking = true
     try {
       const hasChanged = !deepEqual(await readDevices(), devices)
-      const isSilent = ({ id, enabled, deviceId }: HardwareAudioInput) =>
-        enabled && !attached.has(id) && devices.some((device) => device.id === deviceId)
+      const isSilent = (input: HardwareAudioInput) => input.enabled && !attached.has(input.id) && isThere(input)
       if (hasChanged || (!isMicrophoneOn() && inputs.some(isSilent))) operate(lookAgain)
     } catch {
       // The next look may find them again.
@@ -364,8 +371,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   return Object.freeze({
     async start(): Promise<void> {
       await refresh()
-      const isMissing = ({ enabled, deviceId }: HardwareAudioInput) => enabled && !devices.some(({ id }) => id === deviceId)
-      if (inputs.some(isMissing)) throw new Error(UNPLUGGED)
+      if (inputs.some((input) => input.enabled && !isThere(input))) throw new Error(UNPLUGGED)
     },
     refresh,
     listInputs: () => structuredClone(inputs).map((input) => ({ ...input, connected: attached.has(input.id) })),
@@ -379,6 +385,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
       clearInterval(watching)
       metering.keep(0)
       sight.dispose()
+      loss.dispose()
       await Promise.all([...lines.values()].map((line) => line.whenIdle()))
       for (const id of attached.ids()) await attached.detach(id).catch(() => undefined)
       await streams.dispose()
