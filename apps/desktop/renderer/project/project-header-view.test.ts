@@ -70,3 +70,13 @@ test('an old project tells what did not come along beside the files that are mis
   const captures = 'Камеры и захваты не перенесены: 2. Добавьте их заново.'
   expect(lines).toEqual(['Недоступные файлы: a.mp4.', 'Копия.', captures, 'Без пути.'])
 })
+
+test('recent projects of the same name are told apart by their folders', () => {
+  document.body.innerHTML = readFileSync('apps/desktop/renderer/project/project-header.html', 'utf8')
+  const header = createProjectHeaderView(document)
+  const recent = (location: string, title = 'Новый проект') => ({ location, title, openedAt: '' })
+  const recentProjects = [recent('/1/Спектакль.lyrstudio2'), recent('/Маска/Спектакль.lyrstudio2'), recent('/1/Дом.lyrstudio2')]
+  header.render({ ...READY, recentProjects })
+  const texts = [...document.querySelectorAll('#recentProjects button')].map(({ textContent }) => textContent)
+  expect(texts).toEqual(['Спектакль · 1', 'Спектакль · Маска', 'Дом'])
+})

@@ -1,6 +1,7 @@
 import { deepEqual } from '#contracts/core/deep-equal.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import { toText } from '#contracts/core/to-text.ts'
+import { fileNameOf } from '#contracts/material/file-names.ts'
 import { missingFilesText } from '#domain/project/missing-files-text.ts'
 import { describeMaterialImportFailure, failedFileName } from '../material/describe-material-import-failure.ts'
 import { element } from '../toolkit/element.ts'
@@ -64,6 +65,16 @@ function statusText(snapshot: ProjectShellSnapshot): string {
 const shownTitle = (title: string, location: string | null) =>
   location !== null && (title === '' || title === UNTITLED) ? projectFileName(location) : title
 
+/** Projects from several people are often called alike: those are told apart by their folders. */
+function recentNames(projects: readonly RecentProject[]): readonly string[] {
+  const names = projects.map(({ location, title }) => shownTitle(title, location))
+  return projects.map(({ location }, index) => {
+    const name = names[index] ?? ''
+    if (names.indexOf(name) === names.lastIndexOf(name)) return name
+    return `${name} · ${fileNameOf(location.slice(0, -fileNameOf(location).length - 1))}`
+  })
+}
+
 /** The one message that only tells what went well. */
 const RESUMED = 'PROJECT_UNSAVED_WORK_RESUMED'
 
@@ -122,13 +133,14 @@ export function createProjectHeaderView(document: Document) {
     // A button must not vanish between being pressed and let go.
     if (deepEqual(projects, shownProjects)) return
     shownProjects = projects
+    const names = recentNames(projects)
     recentList.replaceChildren(
-      ...projects.map(({ location, title: name }) =>
+      ...projects.map(({ location }, index) =>
         element(
           document,
           'button',
           { type: 'button', translate: 'no', title: location, 'data-location': location },
-          element(document, 'span', { class: 'one-line' }, shownTitle(name, location)),
+          element(document, 'span', { class: 'one-line' }, names[index] ?? ''),
         ),
       ),
     )
