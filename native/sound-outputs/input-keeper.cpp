@@ -101,11 +101,9 @@ void InputKeeper::keep(uint32_t recording, const Told& what) {
   const auto [entry, isNew] = recordings_.try_emplace(recording, Recording{device});
   Recording& known = entry->second;
   const auto mute = [&](bool muted) { begin(pa_context_set_source_output_mute(context(), recording, muted, nullptr, nullptr)); };
-  if (isNew) {
-    // The server begins it as silent as it remembers one that was away.
-    if (what.muted) mute(false);
-    return;
-  }
+  // The server begins it as silent as it remembers one that was away, and may do so a moment after it has told of it.
+  if (what.muted && !known.away && isRecent(known.since)) mute(false);
+  if (isNew) return;
   const auto home = std::ranges::find_if(devices_, [&](const auto& one) { return one.second == known.home; });
   if (device == known.home) {
     if (!std::exchange(known.away, false)) return;

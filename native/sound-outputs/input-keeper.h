@@ -46,6 +46,7 @@ class InputKeeper {
     bool away = false;
     /** When it came home last. */
     pa_usec_t back = 0;
+    pa_usec_t since = pa_rtclock_now();
   };
 
   static pa_context* context() { return SoundServer::shared().context(); }

@@ -75,11 +75,9 @@ void OutputKeeper::keep(uint32_t playback, const Playback& what, const std::stri
   const bool isByName = byName_.contains(playback);
   const auto [entry, isNew] = streams_.try_emplace(playback, Stream{output, !isByName && output == server.usualOutput()});
   Stream& stream = entry->second;
-  if (isNew) {
-    // The server begins it as silent as it remembers one that was away.
-    if (what.muted) server.mute(playback, false);
-    return;
-  }
+  // The server begins it as silent as it remembers one that was away, and may do so a moment after it has told of it.
+  if (what.muted && !stream.away && isRecent(stream.began)) server.mute(playback, false);
+  if (isNew) return;
   if (stream.follows && !isByName) return;
   const auto home = std::ranges::find_if(server.outputs(), [&](const auto& one) { return one.second.name == stream.home; });
   if (output == stream.home) {

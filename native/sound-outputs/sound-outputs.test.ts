@@ -60,6 +60,21 @@ test('what comes home to a device that is back stays there, also when the system
   expect(places()).toEqual(['phones', 'laptop'])
 })
 
+// A busy machine may take longer to silence it than that is looked after.
+test.each([
+  ['pacat', 'sink-input', 'phones'],
+  ['parec', 'source-output', 'laptop'],
+] as const)('what a server silences just after it has begun is heard: %s', { retry: 3 }, async (program, stream, device) => {
+  const { pid } = start(program, 'page that begins', program === 'pacat' ? '/dev/zero' : '/dev/null', `--device=${device}`)
+  const look = () => {
+    const all = server.control('list', `${stream}s`).split('\n\n')
+    return all.find((one) => one.includes(`process.id = "${pid}"`)) ?? ''
+  }
+  await vi.waitFor(() => expect(look()).toContain('Mute: no'), settled)
+  server.control(`set-${stream}-mute`, /#(\d+)/.exec(look())?.[1] ?? '', '1')
+  await vi.waitFor(() => expect(look()).toContain('Mute: no'), { timeout: 3000 })
+})
+
 test.each(['has opened', 'opens'])(
   'what a page %s by name stays when the system chooses other devices; films and songs that begin meanwhile go along',
   async (state) => {
