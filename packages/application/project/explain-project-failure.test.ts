@@ -18,7 +18,7 @@ test.each([
   ['project.save-as.v1', notWritten('EROFS: read-only file system, open'), /нельзя записывать/],
   ['project.save-as.v1', notWritten("EINVAL: invalid argument, open '/tmp/.19:30.tmp'"), /другое имя/],
   ['project.save.v1', notWritten('EFBIG: file too large, write'), /другой диск/],
-  ['project.save.v1', codedError('ENOTDIR', "ENOTDIR: not a directory, mkdir '/tmp/Флешка'"), /\] Проверьте диск/],
+  ['project.save.v1', codedError('ENOTDIR', "ENOTDIR: not a directory, mkdir '/tmp/Anna's/Флешка'"), /\] Проверьте диск/],
   ['project.open.v1', errno('ENOENT'), /^\[PROJECT_OPERATION_FAILED\] Файл проекта не найден/],
   ['project.open.v1', new Error('PROJECT_CANDIDATE_STALE'), /Откройте файл ещё раз\.$/],
   ['project.open.v1', invalid, /^\[PROJECT_FILE_DAMAGED\] Файл проекта повреждён/],

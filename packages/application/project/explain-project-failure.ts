@@ -78,7 +78,7 @@ export function explainProjectFailure(
   if (!advice) return failure
   if (advice.withoutCopy && !hasCopy) return new Error(`[PROJECT_READ_FAILED] ${advice.withoutCopy}`, { cause: failure })
   // A file system's message names the path: folders called in Russian make no sentence of it.
-  const isReadable = !advice.alone && /[А-яЁё]/.test(own.replace(/'[^']*'/g, ''))
+  const isReadable = !advice.alone && /[А-яЁё]/.test(own.replace(/'.*'/gs, ''))
   // The code of a file system would make the page tell of any file.
   const told = advice.code ?? (code.includes('_') ? code : 'PROJECT_OPERATION_FAILED')
   return new Error(`[${told}] ${isReadable ? `${own} ` : ''}${advice.text}`, { cause: failure })

@@ -48,6 +48,7 @@ const open = () =>
 beforeEach(async () => {
   isMicrophoneOn = false
   isBusy = true
+  plugged = ['desk', 'broken']
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   handle.mockReset().mockResolvedValue(undefined)
   stored = { audioInputs: { version: 1, inputs: [input('a'), input('b')] } }
@@ -122,13 +123,20 @@ test('a device that stops by itself and is still there is opened again', async (
   await vi.waitFor(() => expect(state().every(({ connected }) => connected)).toBe(true))
 })
 
-test('the operator reads that a desk he hears was unplugged until it is there again', async () => {
+test.each([
+  ['is there again', () => void (plugged = ['desk', 'broken'])],
+  ['is not wanted any more', () => controller.setEnabled('a', false)],
+])('the operator reads that a desk he hears was unplugged until it %s, whatever else is missing', async (_, act) => {
+  stored = { audioInputs: { version: 1, inputs: [input('away', 'unplugged'), input('a')] } }
+  await controller.dispose()
+  controller = open()
+  await expect(controller.start()).rejects.toThrow()
   const notice = () => document.querySelector<HTMLElement>('.notice:not([hidden])')?.textContent
   expect(notice()).toBeUndefined()
   plugged = ['broken']
   await vi.advanceTimersByTimeAsync(2000)
   await vi.waitFor(() => expect(notice()).toContain('Пульт отключён от USB.'))
-  plugged = ['desk', 'broken']
+  await act()
   await vi.advanceTimersByTimeAsync(2000)
   await vi.waitFor(() => expect(notice()).toBeUndefined())
 })

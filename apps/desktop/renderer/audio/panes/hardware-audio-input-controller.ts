@@ -60,6 +60,8 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   let trouble = ''
   /** Nobody at the desk hears that the speaker is missing in the recording and on the stream. */
   const loss = createTroubleNotice({ document, title: 'Звук' })
+  /** The inputs that it is about. */
+  const lost = new Set<string>()
 
   /* ------------------------------------------------------------ the pane */
 
@@ -126,6 +128,11 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
 
   function render(): void {
     if (signal.aborted) return
+    for (const id of lost) {
+      const input = find(id)
+      if (!input?.enabled || isThere(input)) lost.delete(id)
+    }
+    if (lost.size === 0) loss.hide()
     showTrouble(status, trouble)
     if (trouble === '') status.textContent = notice
     add.disabled = devices.length === 0
@@ -184,6 +191,11 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
 
   const isThere = ({ deviceId }: HardwareAudioInput) => devices.some(({ id }) => id === deviceId)
 
+  function tellLost(ids: readonly string[]): void {
+    for (const id of ids) lost.add(id)
+    if (ids.length > 0) loss.show(UNPLUGGED)
+  }
+
   const readDevices = async () =>
     (await bridge.list<readonly HardwareAudioDevice[]>()).filter(({ id }) => id !== CONFERENCE_DEVICE_UID)
 
@@ -203,7 +215,7 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
     const input = find(id)
     if (signal.aborted) return
     if (input?.enabled && isThere(input)) return attach(input)
-    if (input?.enabled && attached.has(id)) loss.show(UNPLUGGED)
+    if (input?.enabled && attached.has(id)) tellLost([id])
     await attached.detach(id)
   }
 
@@ -211,7 +223,6 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   async function lookAgain(): Promise<void> {
     devices = await readDevices()
     notice = devices.length > 0 ? '' : NO_DEVICES
-    if (inputs.every((input) => !input.enabled || isThere(input))) loss.hide()
     const tries = await Promise.allSettled(inputs.map(({ id }) => lineOf(id).settle()))
     window.dispatchEvent(new Event('lyr-audio-inputs-changed'))
     const failed = tries.find((one) => one.status === 'rejected')
@@ -219,10 +230,11 @@ export function createHardwareAudioInputController(options: HardwareAudioInputOp
   }
 
   async function loseDevice(uid: string, message: string): Promise<void> {
-    await Promise.all(attached.idsOn(uid).map((id) => inTurn(id, () => attached.detach(id))))
+    const ids = attached.idsOn(uid)
+    await Promise.all(ids.map((id) => inTurn(id, () => attached.detach(id))))
     devices = await readDevices()
     notice = devices.some(({ id }) => id === uid) ? message : UNPLUGGED
-    if (notice === UNPLUGGED) loss.show(UNPLUGGED)
+    if (notice === UNPLUGGED) tellLost(ids)
     reportRuntimeError(document, { source: 'audioGraph', message: notice })
     window.dispatchEvent(new Event('lyr-audio-inputs-changed'))
   }
