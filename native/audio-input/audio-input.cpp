@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <stdexcept>
 
 #include "node/coded-error.h"
 #include "process-audio/sound-server.h"
@@ -12,6 +13,8 @@ namespace {
 constexpr uint32_t kFragmentMs = 10;
 /** Who does not read for so long gets the newest sound, not what was played then. */
 constexpr uint32_t kLongestWait = 1;
+/** Of more there would not be enough in the ring for a busy machine. */
+constexpr uint32_t kMostCarried = 8;
 
 struct Found {
   InputDevice device;
@@ -104,6 +107,7 @@ void AudioInput::take() {
     else waiting_.insert(waiting_.end(), count, 0);
     pa_stream_drop(stream_);
   }
+  if (carried_) return hand();
   const size_t most = size_t{spec_.rate} * spec_.channels * kLongestWait;
   if (waiting_.size() <= most) return;
   const size_t lost = (waiting_.size() - most) / spec_.channels;
@@ -111,12 +115,40 @@ void AudioInput::take() {
   position_ += lost;
 }
 
+void AudioInput::hand() {
+  const std::vector<float> samples(waiting_.begin(), waiting_.end());
+  waiting_.clear();
+  const auto frames = uint32_t(samples.size() / spec_.channels);
+  ring_.put(state_.written, samples.data(), frames, spec_.channels);
+  state_.written += frames;
+  position_ += frames;
+  ring_.publish(state_);
+}
+
+void AudioInput::setCarried(bool carried) {
+  if (carried && spec_.channels > kMostCarried) throw std::runtime_error("AUDIO_INPUT_TOO_WIDE");
+  SoundServer::Hold hold;
+  carried_ = carried;
+  if (!carried) return;
+  waiting_.clear();
+  state_ = {.take = state_.take + 1,
+            .channels = spec_.channels,
+            .rate = spec_.rate,
+            .position = state_.written,
+            .written = state_.written};
+  ring_.publish(state_);
+}
+
+void AudioInput::check() {
+  SoundServer::Hold hold;
+  if (pa_stream_get_state(stream_) != PA_STREAM_READY) throw CodedError("AUDIO_INPUT_LOST", "Аудиоустройство отключено.");
+}
+
 InputPiece AudioInput::read(uint32_t most) {
   SoundServer::Hold hold;
   InputPiece piece{.position = position_, .rate = spec_.rate};
   piece.frames = uint32_t(std::min<size_t>(most, waiting_.size() / spec_.channels));
-  if (piece.frames == 0 && pa_stream_get_state(stream_) != PA_STREAM_READY)
-    throw CodedError("AUDIO_INPUT_LOST", "Аудиоустройство отключено.");
+  if (piece.frames == 0) check();
   const auto end = waiting_.begin() + ptrdiff_t(size_t{piece.frames} * spec_.channels);
   piece.samples.assign(waiting_.begin(), end);
   waiting_.erase(waiting_.begin(), end);

@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "process-audio/sound-source.h"
+
 namespace lyr {
 
 /** A device that sound comes from, as the sound server knows it. */
@@ -29,11 +31,11 @@ struct InputPiece {
 };
 
 /** Records all channels of one device as they are: nothing is mixed, resampled or moved to another device. */
-class AudioInput {
+class AudioInput final : public SoundSource {
  public:
   /** Throws when there is no such device. */
   explicit AudioInput(const std::string& device);
-  ~AudioInput();
+  ~AudioInput() override;
   AudioInput(const AudioInput&) = delete;
   AudioInput& operator=(const AudioInput&) = delete;
 
@@ -41,8 +43,15 @@ class AudioInput {
   /** What has come since the last time, `most` frames of it. Throws when the device is gone. */
   InputPiece read(uint32_t most);
 
+  /** Only for whoever carries it: then there is nothing to read. Too many channels don't fit, and it throws. */
+  void setCarried(bool carried);
+  const SoundRing& ring() const override { return ring_; }
+  void check() override;
+
  private:
   void take();
+  /** Into the ring. */
+  void hand();
   /** Under a hold. */
   void letGo();
 
@@ -50,6 +59,9 @@ class AudioInput {
   pa_stream* stream_ = nullptr;
   std::deque<float> waiting_;
   uint64_t position_ = 0;
+  bool carried_ = false;
+  SoundRing ring_;
+  SoundState state_;
 };
 
 }  // namespace lyr

@@ -8,6 +8,7 @@
 #include "application.h"
 #include "carrier.h"
 #include "film-sound.h"
+#include "lane-at.h"
 #include "node/background.h"
 #include "node/texture.h"
 #include "pool/clock.h"
@@ -213,13 +214,6 @@ Napi::Value read(const Napi::CallbackInfo& info) {
 }
 
 /* ---------------------------------------------------------------- sound on its way into pages */
-
-std::unique_ptr<PageLane> laneAt(const Napi::Value& named) {
-  const auto place = named.As<Napi::Object>();
-  const auto number = [&](const char* name, int64_t highest) { return uint32_t(wholeNumber(place.Get(name), 0, highest, name)); };
-  return std::make_unique<PageLane>(place.Get("path").ToString(), place.Get("mark").ToString(),
-                                    number("lane", PageLane::kLanes - 1), number("claim", UINT32_MAX));
-}
 
 Napi::Value carry(const Napi::CallbackInfo& info) {
   const std::string id = info[0].ToString();

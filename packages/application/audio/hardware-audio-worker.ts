@@ -1,5 +1,5 @@
 import type { HardwareAudioInputs } from '#contracts/audio/hardware-audio-protocol.ts'
-import { type InputPcmPacket, PACKET_WINDOW } from '#contracts/audio/input-pcm.ts'
+import { type InputPcmPacket, isSoundPlace, PACKET_WINDOW } from '#contracts/audio/input-pcm.ts'
 import { errorMessage } from '#contracts/core/coded-error.ts'
 import { ownField } from '#contracts/core/shape.ts'
 import type { PcmPort } from '#ports/audio/process-audio.ts'
@@ -20,9 +20,14 @@ interface Source {
   readonly credits: Set<unknown>
   sequence: number
   lastProgress: number
+  /** What was known at the last look at sound that goes its own way. */
+  carried: { readonly frames: number; readonly beats: number } | undefined
+  lastSound: number
 }
 
 const BEAT_MS = 5
+/** Sound that goes its own way only wants to be looked after. */
+const LOOK_MS = 100
 const STALL_MS = 3000
 const SILENCE_MS = 5000
 
@@ -59,11 +64,33 @@ export function createHardwareAudioWorker({ inputs, send, exit, now }: HardwareA
     source.port?.postMessage({ type: 'pcm', sequence, ...piece } satisfies InputPcmPacket)
   }
 
+  /** Sound in shared memory waits for nobody on its way. Where that can't be had, packets do it. */
+  function carry(uid: string, source: Source, place: unknown): void {
+    if (!inputs.carry || !isSoundPlace(place)) return
+    try {
+      inputs.carry(uid, place)
+      source.carried = { frames: 0, beats: 0 }
+      source.lastSound = awake()
+    } catch (error) {
+      console.warn('[LYR2 AUDIO INPUT] The sound goes in packets', errorMessage(error))
+    }
+  }
+
+  function lookAfter(uid: string, source: Source): void {
+    const now = inputs.carried?.(uid) ?? { frames: 0, beats: 0 }
+    if (now.beats !== source.carried?.beats) source.lastProgress = awake()
+    if (now.frames !== source.carried?.frames) source.lastSound = awake()
+    source.carried = now
+    if (awake() - source.lastSound > SILENCE_MS) fail(uid, 'От аудиоустройства больше не поступает сигнал.')
+    else if (awake() - source.lastProgress > STALL_MS) fail(uid, 'Получатель аудиовхода не отвечает.')
+  }
+
   function tick(): void {
     for (const [uid, source] of sources) {
       if (!source.port || !source.ready) continue
       try {
-        sendPacket(uid, source)
+        if (source.carried) lookAfter(uid, source)
+        else sendPacket(uid, source)
       } catch (error) {
         fail(uid, errorMessage(error))
       }
@@ -72,13 +99,24 @@ export function createHardwareAudioWorker({ inputs, send, exit, now }: HardwareA
   }
 
   const beat = createBeat(tick)
-  const keepPace = () => beat.keep([...sources.values()].some(({ port, ready }) => port && ready) ? BEAT_MS : 0)
+  function keepPace(): void {
+    const heard = [...sources.values()].filter(({ port, ready }) => port && ready)
+    beat.keep(heard.length === 0 ? 0 : heard.every(({ carried }) => carried) ? LOOK_MS : BEAT_MS)
+  }
 
   function start(uid: string): unknown {
     if (closing) throw new Error('Аудиовходы закрываются.')
     const started = inputs.start(uid)
     if (!sources.has(uid))
-      sources.set(uid, { port: undefined, ready: false, credits: new Set(), sequence: 0, lastProgress: awake() })
+      sources.set(uid, {
+        port: undefined,
+        ready: false,
+        credits: new Set(),
+        sequence: 0,
+        lastProgress: awake(),
+        carried: undefined,
+        lastSound: awake(),
+      })
     return started
   }
 
@@ -86,7 +124,8 @@ export function createHardwareAudioWorker({ inputs, send, exit, now }: HardwareA
     const source = sources.get(uid)
     if (!source || !port) throw new Error('Аудиовход не запущен.')
     source.port?.close()
-    Object.assign(source, { port, ready: false })
+    if (source.carried) inputs.letGo?.(uid)
+    Object.assign(source, { port, ready: false, carried: undefined })
     source.credits.clear()
     port.on('message', (message) => {
       if (source.port !== port) return
@@ -94,6 +133,7 @@ export function createHardwareAudioWorker({ inputs, send, exit, now }: HardwareA
       if (type === 'ready') {
         source.ready = true
         source.lastProgress = awake()
+        if (!source.carried) carry(uid, source, ownField(message, 'place'))
         keepPace()
       } else if (type === 'credit') {
         if (source.credits.delete(ownField(message, 'sequence'))) source.lastProgress = awake()

@@ -21,9 +21,10 @@ function playedPort() {
 }
 
 /** The worker without its process, with a desk of eight channels that gives sound as long as it is plugged in. */
-function desk() {
+function desk({ isCarried = false } = {}) {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  const state = { now: 0, plugged: true, frames: 48 }
+  const state = { now: 0, plugged: true, frames: 48, carried: 0, beats: 0 }
+  const carry = vi.fn()
   const workers: EventEmitter[] = []
   const stop = vi.fn()
   const page: { channel: string; payload: unknown }[] = []
@@ -41,6 +42,13 @@ function desk() {
             return { frames: state.frames, samples: new Float32Array(state.frames * 8), position: 0, sampleRate: 48_000 }
           },
           stop,
+          ...(isCarried && {
+            carry,
+            carried() {
+              if (!state.plugged) throw new Error('Аудиоустройство отключено.')
+              return { frames: state.carried, beats: state.beats }
+            },
+          }),
         },
         send: (message) => queueMicrotask(() => out.emit('message', message)),
         exit: () => out.emit('exit', 0),
@@ -59,9 +67,9 @@ function desk() {
   })
   const tick = (milliseconds = 5) => {
     state.now += milliseconds
-    vi.advanceTimersByTime(5)
+    vi.advanceTimersByTime(isCarried ? 100 : 5)
   }
-  return { manager, state, workers, stop, page, first: ports[0]!, tick }
+  return { manager, carry, state, workers, stop, page, first: ports[0]!, tick }
 }
 
 test('a desk sends what its receiver can take, and only a receiver that stalls ends it, not a machine that slept', async () => {
@@ -109,5 +117,31 @@ test('an unplugged desk and a dead process are told, and the next request begins
   expect(workers).toHaveLength(2)
   await manager.dispose()
   await expect(manager.list()).rejects.toThrow('Аудиовходы закрыты.')
+  vi.useRealTimers()
+})
+
+test.each([
+  ['a page that stands still', 'Получатель аудиовхода не отвечает.', { carried: 1, beats: 0 }],
+  ['a desk that gives nothing', 'От аудиоустройства больше не поступает сигнал.', { carried: 0, beats: 1 }],
+])('sound that a page can take from shared memory needs no packets, and %s is told', async (_, message, { carried, beats }) => {
+  const { manager, carry, state, page, first, tick } = desk({ isCarried: true })
+  await manager.start('desk')
+  await manager.connect('desk')
+  const place = { path: '/dev/shm/page', mark: 'its own', lane: 3, claim: 7 }
+  first.say({ type: 'ready', place })
+  expect(carry).toHaveBeenCalledWith('desk', place)
+  const listen = (times: number) => {
+    for (let time = 0; time < times; time++) {
+      Object.assign(state, { carried: state.carried + carried, beats: state.beats + beats })
+      tick(100)
+    }
+  }
+  const told = () => page.flatMap(({ channel, payload }) => (channel === 'lyr2:hardware-audio:error' ? [payload] : []))
+  listen(25)
+  expect(told()).toEqual([])
+  listen(30)
+  await Promise.resolve()
+  expect(told()).toEqual([{ uid: 'desk', message }])
+  expect(first.sent).not.toHaveBeenCalled()
   vi.useRealTimers()
 })

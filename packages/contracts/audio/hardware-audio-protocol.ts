@@ -1,3 +1,5 @@
+import type { SoundPlace } from './input-pcm.ts'
+
 /** A sound device with all its channels. */
 export interface HardwareAudioDevice {
   readonly id: string
@@ -25,6 +27,11 @@ export interface HardwareAudioInputs {
   start(uid: string): HardwareAudioStart
   /** What has come since the last time. Throws when the device is gone. */
   read(uid: string): HardwareAudioPiece
+  /** From now on the page gets it there, and nothing is read here. Throws when it does not fit. */
+  carry?(uid: string, place: SoundPlace): void
+  letGo?(uid: string): void
+  /** How much of it has come, and a number that rises as long as the page plays. Throws when the device is gone. */
+  carried?(uid: string): { readonly frames: number; readonly beats: number }
   stop(uid: string): void
 }
 

@@ -57,11 +57,20 @@ function open(sampleAt = (place: number) => place) {
     send,
     render,
     heard,
+    hasSound: () => playback.render([new Float32Array(QUANTUM)], time),
     now: () => time * 1000 + 1000,
     written: () => state.written,
     gaps: () => report[REPORT.Gaps],
   }
 }
+
+test('a device that is open has no sound before it gives some', () => {
+  const { send, hasSound } = open()
+  send(0)
+  expect(hasSound()).toBe(false)
+  send(480)
+  expect(hasSound()).toBe(true)
+})
 
 test('a film is heard when its picture is seen, however late its sound came', () => {
   const { send, render, heard } = open()

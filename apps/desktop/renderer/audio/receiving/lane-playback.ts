@@ -251,7 +251,7 @@ export function createLanePlayback(options: LanePlaybackOptions) {
       }
       if (state.pace === SOUND_PACE.AsItComes) playAsItComes(output, length)
       else playTimed(output, length, now)
-      return true
+      return state.written > begin
     },
   }
 }
