@@ -8,18 +8,19 @@ export function createKeptDrafts(
   unsaved: () => readonly CompositionDraft[],
   keepDrafts: (drafts: readonly UnsavedDraft[] | null) => void,
 ) {
-  let told = 'null'
+  const present = () => unsaved().map(({ id, name, composition }): UnsavedDraft => ({ id, name, composition }))
+  let told = '[]'
   const telling = createPacedTask(() => {
-    const drafts = unsaved().map(({ id, name, composition }): UnsavedDraft => ({ id, name, composition }))
-    const kept = drafts.length > 0 ? drafts : null
-    const content = JSON.stringify(kept)
-    if (content === told) return
-    told = content
-    keepDrafts(kept)
+    const drafts = present()
+    told = JSON.stringify(drafts)
+    keepDrafts(drafts.length > 0 ? drafts : null)
   }, PAUSE_MS)
 
   return Object.freeze({
-    look: telling.ask,
+    /** Called with every drawing of the pane: only what is told makes the next change wait. */
+    look(): void {
+      if (JSON.stringify(present()) !== told) telling.ask()
+    },
     /** Whoever keeps them has others than were told here. */
     tellAgain: () => void (told = ''),
     dispose: telling.dispose,
