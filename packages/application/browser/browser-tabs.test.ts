@@ -6,7 +6,7 @@ import { createBrowserTabs } from './browser-tabs.ts'
 const PLACE = { x: 0, y: 0, width: 1280, height: 808 }
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5))
 
-function openTabs() {
+function openTabs(whenLoaded = async () => {}) {
   const log: string[] = []
   const news: WebPageNews[] = []
   let state: ManagedBrowserState | undefined
@@ -14,6 +14,7 @@ function openTabs() {
     slotId: 1,
     report(told) {
       if (told.type === 'error') log.push(`error ${told.error}`)
+      if (told.type === 'loaded') log.push(`loaded ${told.url}`)
     },
     window: {
       sourceId: 'window:1:0',
@@ -24,7 +25,10 @@ function openTabs() {
         news.push(pageNews)
         let at = ''
         return {
-          load: async (address) => void (at = address),
+          async load(address) {
+            at = address
+            await whenLoaded()
+          },
           title: () => '',
           address: () => at,
           travel: async () => {},
@@ -73,4 +77,19 @@ test('a page that wants windows gets one tab, and nothing of this machine in it'
     tabs.openForPage(wish)
   await settled()
   expect(shown()).toBe('http://a [https://b/]')
+})
+
+test('a page that was given up and is wanted again counts as there when it has come this time', async () => {
+  const ends: (() => void)[] = []
+  const { tabs, log } = openTabs(() => new Promise((resolve) => ends.push(resolve)))
+  void tabs.add('http://slow')
+  await settled()
+  for (const url of ['http://other', 'http://slow']) tabs.obey('navigate', { url })
+  const loadedAfter = async (visit: number) => {
+    ends[visit]?.()
+    await settled()
+    return log.filter((line) => line.startsWith('loaded'))
+  }
+  expect(await loadedAfter(0)).toEqual([])
+  expect(await loadedAfter(2)).toEqual(['loaded http://slow'])
 })

@@ -33,6 +33,8 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
   let name = ''
   let language = ''
   let geometryRevision = 0
+  /** Whoever waits for a page knows it by its address: of several visits there the last one counts. */
+  const visits = new Map<string, symbol>()
 
   const addressOf = ({ page, url }: Tab) => page.address() || url
 
@@ -120,8 +122,14 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
     tellState()
   }
 
-  const load = (page: WebPage, url: string) =>
-    page.load(normalizeTypedAddress(url), () => report({ type: 'arrived', url })).finally(() => report({ type: 'loaded', url }))
+  function load(page: WebPage, url: string): Promise<void> {
+    const visit = Symbol(url)
+    visits.set(url, visit)
+    const tell = (type: 'arrived' | 'loaded') => {
+      if (visits.get(url) === visit) report({ type, url })
+    }
+    return page.load(normalizeTypedAddress(url), () => tell('arrived')).finally(() => tell('loaded'))
+  }
 
   async function close(tab: Tab): Promise<void> {
     // Its window stays until there is another one to see.
