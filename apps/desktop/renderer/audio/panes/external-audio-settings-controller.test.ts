@@ -166,6 +166,18 @@ test.each(['usb', 'default'])(
   },
 )
 
+test('a microphone that was unplugged stays off where a set leaves it off', async () => {
+  getUserMedia.mockResolvedValueOnce(capture).mockRejectedValueOnce(new Error('gone')).mockResolvedValue(capture)
+  find('[role=switch]').click()
+  await vi.waitFor(() => expect(controller.isMicrophoneOn()).toBe(true))
+  tellInputLost()
+  await vi.waitFor(() => expect(controller.isMicrophoneOn()).toBe(false))
+  await controller.restoreProfile({})
+  microphones.push({ kind: 'audioinput', deviceId: 'usb', groupId: '', label: 'USB' })
+  await controller.refresh()
+  expect(getUserMedia).toHaveBeenCalledTimes(2)
+})
+
 test('a microphone of another studio is found by its name', async () => {
   microphones.push({ kind: 'audioinput', deviceId: 'own', groupId: '', label: 'USB' })
   getUserMedia.mockResolvedValue(capture)

@@ -342,6 +342,8 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
     const before = settings
     const isWished = microphone.wish()
     await microphone.disconnect()
+    // Whether one is wanted is for the new settings to say.
+    isMicrophoneGone = false
     await readMicrophones().catch(onError)
     settings = withOwnMicrophone(readDocument(structuredClone(profile)))
     try {
