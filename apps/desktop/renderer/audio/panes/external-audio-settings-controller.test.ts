@@ -166,13 +166,15 @@ test.each(['usb', 'default'])(
   },
 )
 
-test('a microphone that was unplugged stays off where a set leaves it off', async () => {
+test('a microphone that is unplugged is missed at the desk until a set leaves it off, and then it stays off', async () => {
   getUserMedia.mockResolvedValueOnce(capture).mockRejectedValueOnce(new Error('gone')).mockResolvedValue(capture)
   find('[role=switch]').click()
   await vi.waitFor(() => expect(controller.isMicrophoneOn()).toBe(true))
+  const notice = () => document.querySelector('.notice:not([hidden])')?.textContent
   tellInputLost()
-  await vi.waitFor(() => expect(controller.isMicrophoneOn()).toBe(false))
+  await vi.waitFor(() => expect(notice()).toContain('Микрофон отключён.'))
   await controller.restoreProfile({})
+  expect(notice()).toBeUndefined()
   microphones.push({ kind: 'audioinput', deviceId: 'usb', groupId: '', label: 'USB' })
   await controller.refresh()
   expect(getUserMedia).toHaveBeenCalledTimes(2)

@@ -28,6 +28,7 @@ import { inputGainDb, restoreHardwareInputs } from '#domain/audio/hardware-audio
 import type { InputDevice } from '#domain/audio/microphone-devices.ts'
 import type { PreferenceClient } from '../../toolkit/preference-client.ts'
 import { reportRuntimeError } from '../../toolkit/runtime-error.ts'
+import { createTroubleNotice } from '../../toolkit/trouble-notice.ts'
 import { userFacingError } from '../../toolkit/user-facing-error.ts'
 import { createApplicationsPane } from './applications-pane.ts'
 import { createMicrophoneInput, type MicrophoneInputOptions, type MicrophoneSettings } from './microphone-input.ts'
@@ -96,6 +97,8 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
   let lastReading = 0
   /** The microphone is wanted and can't be had; it is on as soon as it can. */
   let isMicrophoneGone = false
+  /** Nobody at the desk hears that the speaker is missing in the recording and on the stream. */
+  const loss = createTroubleNotice({ document, title: 'Звук' })
 
   const microphone = createMicrophoneInput({
     window,
@@ -119,6 +122,8 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
 
   function render(): void {
     if (signal.aborted) return
+    // Inputs of a sound desk may have taken its place.
+    if (!isMicrophoneGone || areInputsOn()) loss.hide()
     const state = graph.snapshot()
     showMicrophone({
       settings: settings.microphone,
@@ -176,6 +181,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
 
   async function loseMicrophone(): Promise<void> {
     isMicrophoneGone = true
+    loss.show(MICROPHONE_GONE)
     await microphone.disconnect()
     throw new Error(MICROPHONE_GONE)
   }
@@ -379,6 +385,7 @@ export function createExternalAudioSettingsController(options: ExternalAudioSett
       clearInterval(looking)
       unsubscribe()
       endInputs()
+      loss.dispose()
       pane.dispose()
       await Promise.all([microphoneLine.whenIdle(), programLine.whenIdle()])
       await microphone.disconnect()
