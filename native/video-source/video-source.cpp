@@ -188,9 +188,9 @@ void VideoSource::load(const VideoInput& input) {
       {"vf", filtersOf(input, input.width, input.height)},
       // Where the sound ends before the pictures, the next round would follow it at once, and the pictures would hurry after it.
       {"af", repeated ? "lavfi=[aresample=async=1:min_hard_comp=0.05]" : ""},
-      // A slow disk or a share may owe its answer for seconds. Rounds are read as they come: their end may still move. The player's own
-      // limit in bytes stays: films of little compression bring the first sound after a hundred megabytes of pictures.
-      {"demuxer-readahead-secs", repeated ? "1" : "10"},
+      // A slow disk or a share may owe its answer for seconds. Endless rounds are read as they come: their end may still move. The
+      // player's own limit in bytes stays: films of little compression bring the first sound after a hundred megabytes of pictures.
+      {"demuxer-readahead-secs", endless ? "1" : "10"},
       {"vd-queue-enable", ahead ? "yes" : "no"},
       // Two threads decode 60 large pictures a second.
       {"vd-lavc-threads", ahead ? "4" : "2"},

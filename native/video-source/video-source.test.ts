@@ -111,13 +111,13 @@ test('a film of slides that is over stands on its last slide, and not on its fir
   decoder.close()
 })
 
-test('a film is read for seconds ahead, for disks and shares that stop answering now and then', async () => {
-  const { decoder, play } = await openFilm('film.mkv', '-vf', 'loop=3:50', '-c:v', 'rawvideo')
-  await play({ duration: 8, trimEnd: 8, frameCount: 200, loopProperties: { 'loop-file': 'no' } })
+test.each(['film.mkv', 'film.mov'])('a %s is read for seconds ahead, as disks stop answering now and then', async (name) => {
+  const { decoder, play } = await openFilm(name, '-vf', 'loop=7:50,format=uyvy422', '-c:v', 'rawvideo')
+  await play({ duration: 16, trimEnd: 16, frameCount: 400, loopProperties: { 'loop-file': 'no' } })
   await decoder.ask({ type: 'properties', values: { pause: true } })
   const files = `/proc/${decoder.worker.pid}/fd`
-  const film = readdirSync(files).find((file) => readlinkSync(join(files, file)).endsWith('film.mkv'))
-  const secondsRead = () => Number(/\d+/.exec(readFileSync(`${files}info/${film}`, 'utf8'))) / (640 * 64 * 1.5 * 25)
+  const film = readdirSync(files).find((file) => readlinkSync(join(files, file)).endsWith(name))
+  const secondsRead = () => Number(/\d+/.exec(readFileSync(`${files}info/${film}`, 'utf8'))) / (640 * 64 * 2 * 25)
   await expect.poll(secondsRead).toBeGreaterThan(7)
   decoder.close()
 })
