@@ -1,5 +1,5 @@
 import { mkdir, readFile, readdir, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startStudio, type Studio, until, untilClosed } from './studio.ts'
@@ -71,10 +71,13 @@ test('recordings go to the folder that was typed, also when nobody pressed Enter
   await mkdir(lectures)
   await page.locator('#appSettingsBtn').click()
   await page.locator('[data-app-settings-tab=record]').first().click()
-  const dialog = await openDialog('Выбрать…')
-  await dialog.getByLabel('Папка', { exact: true }).fill(lectures)
-  await untilClosed(dialog, () => dialog.getByRole('button', { name: 'Открыть' }).click())
-  await expect.poll(() => page.locator('#recordDirectoryV2').inputValue()).toBe(lectures)
+  // The second one lies above the folder that the dialog shows.
+  for (const place of [lectures, dirname(folder)]) {
+    const dialog = await openDialog('Выбрать…')
+    await dialog.getByLabel('Папка', { exact: true }).fill(place)
+    await untilClosed(dialog, () => dialog.getByRole('button', { name: 'Открыть' }).click())
+    await expect.poll(() => page.locator('#recordDirectoryV2').inputValue()).toBe(place)
+  }
   await page.locator('#appSettingsBtn').click()
 })
 

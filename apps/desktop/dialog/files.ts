@@ -36,7 +36,7 @@ export function showFiles(task: FileTask): void {
     changed: onSelection,
     opened: (entry) => (entry.folder ? void enter(joinPath(listing.path, entry.name)) : void finish()),
     accepted: () => void finish(),
-    left: () => void (listing.parent !== null && enter(listing.parent)),
+    left: goUp,
   })
 
   function say(text: string): void {
@@ -53,24 +53,29 @@ export function showFiles(task: FileTask): void {
     })
   }
 
-  function enter(path: string): Promise<boolean> {
+  /** @param start The name of the entry that is chosen there first. */
+  function enter(path: string, start?: string): Promise<boolean> {
     const ownVisit = ++visit
     // Else somebody was faster and is elsewhere already.
     const isWanted = () => ownVisit === visit
     const own = attempt(async () => {
       const next = await main.list(path)
       if (!isWanted()) return
-      // On the way up the folder one comes from is where one goes on.
-      const cameFrom = next.path === listing.parent ? listing.path.slice(listing.path.lastIndexOf('/') + 1) : undefined
       listing = next
       folderField.value = next.path
       up.disabled = next.parent === null
-      showEntries(cameFrom)
+      showEntries(start)
     }, isWanted).finally(() => {
       if (arrival === own) arrival = undefined
     })
     arrival = own
     return own
+  }
+
+  /** The folder that one comes from is where one goes on. */
+  function goUp(): void {
+    const { path, parent } = listing
+    if (parent !== null) void enter(parent, path.slice(path.lastIndexOf('/') + 1))
   }
 
   /** A slow share may still be read, or nobody has pressed Enter: no file may land where one was before. */
@@ -194,7 +199,7 @@ export function showFiles(task: FileTask): void {
   }
 
   fillTexts()
-  up.addEventListener('click', () => void (listing.parent !== null && enter(listing.parent)))
+  up.addEventListener('click', goUp)
   cancel.addEventListener('click', () => main.finish(null))
   newFolder.addEventListener('click', () => void attempt(makeFolder))
   filterField.addEventListener('change', () => showEntries())
