@@ -64,7 +64,7 @@ test('nested layers are asked with their summed level, their pixels and their wa
     composition('inner', { windows: [window('w', 'video', { gainDb: 10 }), window('v', 'image')] }),
     composition('outer', { windows: [window('n', 'inner', { width: 33, height: 33, gainDb: 10 })], backgroundId: 'image' }),
   ])
-  const source = await service.resolveSceneSource('outer', { surface: 'program' })
+  const source = await service.resolveSceneSource('outer', { surface: 'program', sourceSurface: 'preview' })
   expect(requests.get('video')).toStrictEqual({
     key: '["outer","window:n","window:w"]',
     ownerMaterialId: 'outer',
@@ -83,6 +83,23 @@ test('nested layers are asked with their summed level, their pixels and their wa
   await source?.resourceLease.release()
   await source?.resourceLease.release()
   expect([leases.open.size, leases.twice]).toStrictEqual([0, []])
+})
+
+test('songs and films of a composition that an opened project had on air are silent until it is taken', async () => {
+  const layers = composition('dance', {
+    windows: [window('1', 'song'), window('2', 'film'), window('3', 'camera', { gainDb: 0 })],
+  })
+  const files = [testMaterial('song', 'audio'), testMaterial('film', 'video'), testMaterial('camera', 'capture')]
+  const { service, open, requests } = create([...files, layers])
+  async function levels(sourceSurface: 'preview' | 'program') {
+    await service.resolveSceneSource('dance', { surface: 'program', sourceSurface })
+    return files.map(({ id }) => requests.get(id)?.gainDb)
+  }
+  expect(await levels('program')).toEqual([-90, -90, 0])
+  expect(await levels('preview')).toEqual([0, 0, 0])
+  expect(await levels('program')).toEqual([0, 0, 0])
+  open()
+  expect(await levels('program')).toEqual([-90, -90, 0])
 })
 
 test('one layer that fails releases the others and is named', async () => {

@@ -4,6 +4,7 @@ import { validateCompositionReferences } from '#contracts/composition/compositio
 import { compositionInvalid, normalizeComposition, type Composition } from '#contracts/composition/composition.ts'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { isOneOf, isRecord, isText, ownField, type PlainRecord } from '#contracts/core/shape.ts'
+import { isPreviewMaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { SceneSourceRequest } from '#contracts/scene/scene-source.ts'
 import { clearCompositionReferences, copyCompositionLayers } from '#domain/composition/composition-edits.ts'
@@ -71,6 +72,8 @@ export function createCompositionService({
 }: CompositionServiceOptions) {
   const executor = createCommandExecutor()
   const commands = createSerialQueue()
+  /** Which composition was taken to which surface, in which opening of a project. */
+  const taken = new Set<string>()
 
   const findComposition = (materialId: unknown): CompositionMaterial | undefined => {
     const material = materialsOf(projectCoordinator.snapshot()).get(String(materialId))
@@ -208,11 +211,19 @@ export function createCompositionService({
     return preparations.length > 0 ? Promise.all(preparations) : undefined
   }
 
+  /** No song and no film begins to sound in the hall because a project is opened that had it on air. */
+  function isHeard(materialId: string, { surface = 'preview', sourceSurface = surface }: SceneSourceRequest): boolean {
+    const place = `${projectCoordinator.sessionToken()} ${surface} ${materialId}`
+    if (isPreviewMaterialSurface(sourceSurface)) taken.add(place)
+    return taken.has(place)
+  }
+
   function resolveSceneSource(materialId: string, request: SceneSourceRequest = {}) {
     const materials = materialsOf(projectCoordinator.snapshot())
     const material = materials.get(materialId)
     if (!isComposition(material)) return null
-    return prepareComposition(material, { materials, resolveMaterial: materialSources.resolve, request })
+    const areFilesHeard = isHeard(materialId, request)
+    return prepareComposition(material, { materials, resolveMaterial: materialSources.resolve, request, areFilesHeard })
   }
 
   return Object.freeze({

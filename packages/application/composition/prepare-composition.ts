@@ -18,6 +18,8 @@ export interface PrepareCompositionOptions {
   readonly resolveMaterial: SceneSourceResolver['resolve']
   /** As the outermost composition was asked for. */
   readonly request: SceneSourceRequest
+  /** Otherwise songs and films are silent. What is live is heard in any case. */
+  readonly areFilesHeard: boolean
 }
 
 type Bounds = CompositionLayerRequest['bounds']
@@ -51,7 +53,7 @@ const layerBounds = ({ width, height }: Layer, outer: Bounds): Bounds => ({
 /** Makes a composition ready by asking the owner of each layer for its own source; all layers, or none. */
 export function prepareComposition(
   owner: CompositionMaterial,
-  { materials, resolveMaterial, request }: PrepareCompositionOptions,
+  { materials, resolveMaterial, request, areFilesHeard }: PrepareCompositionOptions,
 ): Promise<PreparedComposition> {
   const isLive = isLiveMaterialSurface(request.surface ?? 'preview')
 
@@ -65,7 +67,10 @@ export function prepareComposition(
       const material = materials.get(layer.materialId)
       const layerPath = [...path, layer.id]
       const loop = layerLoop(layer, composition)
-      const gainDb = sumGains(outerGainDb, layerGainDb(layer, composition, material?.kind ?? ''))
+      const kind = material?.kind ?? ''
+      const isSilent = !areFilesHeard && (kind === 'audio' || kind === 'video')
+      const ownGainDb = isSilent ? COMPOSITION_LAYER_GAIN_DB.min : layerGainDb(layer, composition, kind)
+      const gainDb = sumGains(outerGainDb, ownGainDb)
       const bounds = layerBounds(layer, outerBounds)
       const source = isComposition(material)
         ? await prepare(material, layerPath, gainDb, bounds)
