@@ -126,7 +126,7 @@ export function createStageTransportBar(document: Document, surface: DirectionSt
   const takeButtons = surface === 'program' ? document.querySelectorAll<HTMLElement>('#sceneTake, [data-take-effect]') : []
   return {
     range,
-    takeKeys: bindStepKeys(group, buttons, signal, takeButtons),
+    ...bindStepKeys(group, buttons, signal, takeButtons),
     draw: createTransportBarView({
       bar,
       range,

@@ -155,3 +155,20 @@ test('the keys turn pages on from whatever was clicked meanwhile, but no film th
   transports.takeKeys('program')
   expect(turnsFrom('[data-transport-surface="program"]')).toBe(false)
 })
+
+test('pages that come on air under the desk of another display leave the keys to that', () => {
+  const { transports } = desk()
+  const pictures = { materialId: 'trip', index: 1, count: 99, playing: false }
+  transports.showScene({ previewMaterialId: 'trip', programMaterialId: 'trip' })
+  transports.renderImageFolderTransport({ preview: pictures, program: pictures })
+  const next = vi.fn()
+  document.querySelector('.lyr-preview-panel [data-transport-action="next"]')?.addEventListener('click', next)
+  transports.takeKeys('preview')
+  const card = Object.assign(document.createElement('div'), { className: 'media-item', tabIndex: 0 })
+  document.body.append(card)
+  card.focus()
+  document.querySelector<HTMLElement>('.lyr-program-panel')!.inert = true
+  transports.offerKeys(true)
+  card.dispatchEvent(new KeyboardEvent('keydown', { key: 'PageDown', bubbles: true }))
+  expect(next).toHaveBeenCalledOnce()
+})

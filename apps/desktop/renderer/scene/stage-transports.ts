@@ -101,7 +101,7 @@ export function createStageTransports(document: Document, signal: AbortSignal) {
     const transport = transportOf('program')
     if (!awaitsKeys || !transport) return
     awaitsKeys = false
-    if (!isTimed(transport) && document.activeElement === document.body) bars.program.takeKeys()
+    if (!isTimed(transport)) bars.program.offerKeys()
   }
 
   const keep =

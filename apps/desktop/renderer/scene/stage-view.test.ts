@@ -88,6 +88,17 @@ test('a take by mouse gives the keys to pages that came on air; one by a control
   document.querySelector('.lyr-program-panel [data-transport-action="next"]')?.addEventListener('click', next)
   button.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true, cancelable: true }))
   expect(next).toHaveBeenCalledOnce()
+
+  // Who has looked for a slide on Preview, and clicks the next card before the take has come, turns pages on air from there.
+  view.takeKeys('preview')
+  press('#sceneTake', 1)
+  const card = Object.assign(document.createElement('div'), { className: 'media-item', tabIndex: 0 })
+  document.body.append(card)
+  card.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  card.focus()
+  take(4)
+  card.dispatchEvent(new KeyboardEvent('keydown', { key: 'PageDown', bubbles: true, cancelable: true }))
+  expect([document.activeElement, next.mock.calls.length]).toEqual([card, 2])
 })
 
 test('slides that come back to Preview alone can be taken and turned', () => {

@@ -19,14 +19,13 @@ function isFree({ target, key, defaultPrevented }: KeyboardEvent): boolean {
 
 /**
  * Lets the keys press the step buttons of a transport while it, or a button that brings material there, has the focus.
- * Answers what gives it to them.
  */
 export function bindStepKeys(
   group: HTMLElement,
   buttons: readonly (readonly [action: string, button: HTMLButtonElement])[],
   signal: AbortSignal,
   takeButtons: Iterable<HTMLElement> = [],
-): () => void {
+) {
   const { ownerDocument: document } = group
   // The bar beside the buttons has the focus once a page was chosen on it by mouse: the speaker's clicker goes on from there.
   const around = group.parentElement ?? group
@@ -86,8 +85,21 @@ export function bindStepKeys(
     { signal },
   )
 
-  return () => {
+  function takeKeys(): void {
     group.tabIndex = -1
     group.focus({ preventScroll: true })
+  }
+
+  return {
+    takeKeys,
+    /**
+     * The same, but whoever has clicked something else meanwhile keeps the focus there, and turns the pages from there. One who has
+     * opened the desk of another display keeps the keys for that.
+     */
+    offerKeys(): void {
+      const { activeElement } = document
+      if (activeElement === document.body) takeKeys()
+      else if (!isCovered() && !activeElement?.closest(BARS)) group.dispatchEvent(new FocusEvent('focusin', { bubbles: true }))
+    },
   }
 }

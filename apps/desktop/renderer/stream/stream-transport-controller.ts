@@ -195,7 +195,7 @@ export function createStreamTransportController({
     }
 
     return {
-      takeKeys: bindStepKeys(pageElement(bar, '[role="group"]'), buttons, signal),
+      ...bindStepKeys(pageElement(bar, '[role="group"]'), buttons, signal),
       draw(transport: StreamTransportState | null): void {
         // A bar that gets another material begins anew, whatever the operator does with it.
         const stays = transport !== null && transport.materialId === drawnId
