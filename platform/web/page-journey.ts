@@ -111,14 +111,11 @@ export function createPageJourney({ session, targetId, mark }: HostedWindow, cha
   return Object.freeze({
     place: () => place,
     isAwaited: () => newest?.awaited !== undefined,
-    async load(url: string, tellArrival?: () => void): Promise<void> {
+    load(url: string, tellArrival?: () => void): Promise<void> {
       const isFirst = newest === undefined
       const loading = load(url, tellArrival)
-      if (!isFirst) return loading
       // There is no way back to the empty page before the first one.
-      const first = loading.finally(() => session.send('Page.resetNavigationHistory').catch(() => undefined))
-      // A server that says nothing is waited for in the window.
-      await Promise.race([first, sleep(LOAD_LIMIT)])
+      return isFirst ? loading.finally(() => session.send('Page.resetNavigationHistory').catch(() => undefined)) : loading
     },
     async travel(steps: number): Promise<void> {
       const { currentIndex, entries } = await session.send('Page.getNavigationHistory')

@@ -84,6 +84,14 @@ test('a slow page stays away once another one was asked for, also where the page
   expect(done).toEqual(['first', 'slow', 'the end', 'next'])
 })
 
+test('the empty window before the first page never passes for it', async () => {
+  const { page } = await openPage()
+  const end = vi.fn()
+  void page.load('slow').then(end)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(end).not.toHaveBeenCalled()
+})
+
 test('a page is left alone until the server of the next one answers, and at once when somebody goes elsewhere', async () => {
   const { page, done } = await openPage()
   await page.load('first')

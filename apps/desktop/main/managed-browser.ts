@@ -26,6 +26,8 @@ const slotId = Number(slot) === 2 ? 2 : 1
 // Built to build/main/managed-browser.js.
 const applicationFolder = dirname(dirname(dirname(fileURLToPath(import.meta.url))))
 
+/** A server that says nothing is waited for in the window. */
+const PAGE_LIMIT = 5_000
 /** The studio gives up soon after. On a busy machine the page comes later than its window. */
 const READY_LIMIT = 12_000
 
@@ -92,7 +94,7 @@ async function run(): Promise<void> {
   window.appear()
   // A page that can't be reached says so in the window, where the operator can mend its address.
   const loaded = tabs.add(address).catch((error: unknown) => report({ type: 'error', error: errorMessage(error) }))
-  await Promise.race([loaded, sleep(READY_LIMIT - process.uptime() * 1000)])
+  await Promise.race([loaded, sleep(Math.min(PAGE_LIMIT, READY_LIMIT - process.uptime() * 1000))])
   const captureViewport = browserPageViewport(window.contentBounds())
   report({ type: 'ready', sourceId: window.sourceId, slotId, captureTopInset: BROWSER_CHROME_HEIGHT, captureViewport })
   tabs.tellState()
