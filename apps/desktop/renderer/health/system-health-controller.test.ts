@@ -19,7 +19,7 @@ const SAMPLE: SystemHealthSample = {
   diagnostics: { backend: 'system', sampleDurationMs: 1 },
 }
 
-function openHeader() {
+function openHeader(isHallSilent = (): boolean => false) {
   document.body.innerHTML = `<p id="systemHealth"></p><p id="audioHealth"></p><p id="networkHealth"></p>
     <p id="cpuMeter"><i class="meter-total"></i><i class="meter-studio"></i></p>
     <p id="ramMeter"><i class="meter-total"></i><i class="meter-studio"></i></p>
@@ -29,7 +29,8 @@ function openHeader() {
     document,
     window,
     health: { read },
-    audioGraph: { listOutputDevices: async () => [], snapshot: () => ({ status: 'ready' }), subscribe: () => () => {} },
+    audioGraph: { listOutputDevices: async () => ['hall'], snapshot: () => ({ status: 'ready' }), subscribe: () => () => {} },
+    isHallSilent,
     output: { command: async () => [], subscribe: () => () => {} },
     intervalMs: 1e6,
   })
@@ -68,7 +69,20 @@ test('without a new sample the memory shown last stays, marked as old', async ()
   read.mockRejectedValueOnce(new Error('gone'))
   await refresh()
   expect(meters()).toEqual(['CPU —ЛИРDarave —', 'RAM ≈62%ЛИРDarave ≈6,3%', '—'])
-  expect([text('#audioHealth'), text('#networkHealth')]).toEqual(['Звук: нет выхода', 'Сеть: подключена'])
+  expect([text('#audioHealth'), text('#networkHealth')]).toEqual(['Звук: готов', 'Сеть: подключена'])
+})
+
+test('no sound is called ready while the device of the hall is away', async () => {
+  let isSilent = true
+  const { text } = openHeader(() => isSilent)
+  const sound = async () => {
+    document.dispatchEvent(new Event('lyr-audio-output-state'))
+    await new Promise((resolve) => setTimeout(resolve))
+    return text('#audioHealth')
+  }
+  expect(await sound()).toBe('Звук: нет выхода')
+  isSilent = false
+  expect(await sound()).toBe('Звук: готов')
 })
 
 test('the outputs are named as they are', () => {

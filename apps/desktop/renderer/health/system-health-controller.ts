@@ -12,6 +12,8 @@ export interface SystemHealthControllerOptions {
     snapshot(): { readonly status: string }
     subscribe(listener: () => void): () => void
   }
+  /** Its device may be away: that others are there doesn't help the audience. */
+  readonly isHallSilent: () => boolean
   readonly output: {
     command(request: { readonly type: 'physical-status' }): Promise<unknown>
     subscribe(listener: (event: unknown) => void): () => void
@@ -78,7 +80,7 @@ const isPercent = (value: unknown): value is number => typeof value === 'number'
 
 /** Keeps the header's signs of the machine, the sound, the network and the outputs current. */
 export function createSystemHealthController(options: SystemHealthControllerOptions) {
-  const { document, window, health, audioGraph, output, intervalMs = 2000 } = options
+  const { document, window, health, audioGraph, isHallSilent, output, intervalMs = 2000 } = options
   const ending = new AbortController()
   const { signal } = ending
   const find = (selector: string) => document.querySelector<HTMLElement>(selector)
@@ -220,7 +222,7 @@ export function createSystemHealthController(options: SystemHealthControllerOpti
       }
       if (signal.aborted) return
       if (audioGraph.snapshot().status === 'error') showItem(audio, 'error', 'Звук: ошибка')
-      else if (devices.length > 0) showItem(audio, 'ok', 'Звук: готов')
+      else if (devices.length > 0 && !isHallSilent()) showItem(audio, 'ok', 'Звук: готов')
       else showItem(audio, 'error', 'Звук: нет выхода')
     } catch {
       haveChanged = true

@@ -9,6 +9,7 @@ function buildHealth(root: PageRoot): void {
     window: window as Window & typeof globalThis,
     health: { read: () => bridge.systemHealth.read<SystemHealthSample>() },
     audioGraph: root.need('audioGraph'),
+    isHallSilent: () => ['unavailable', 'error'].includes(root.need('audioRuntime').outputState().air?.status ?? ''),
     output: bridge.output,
   })
   root.atShutdown('interface', 2, controller.dispose)
