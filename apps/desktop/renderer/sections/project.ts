@@ -61,10 +61,25 @@ const askAboutUnsavedWork =
     })
   }
 
-async function askOnAir(root: PageRoot): Promise<boolean> {
-  if ((await listLiveOutputs(root)).length === 0) return true
-  const text = 'Идёт эфир или запись. С другим проектом сменится и картинка.'
-  return (await confirmStudioAction(root.document, text, { danger: true })) === true
+const PICTURE_CHANGES = 'Идёт эфир или запись. С другим проектом сменится и картинка.'
+
+const isOnAir = async (root: PageRoot) => (await listLiveOutputs(root)).length > 0
+
+const askOnAir = async (root: PageRoot): Promise<boolean> =>
+  !(await isOnAir(root)) || (await confirmStudioAction(root.document, PICTURE_CHANGES, { danger: true })) === true
+
+/** Each take leaves unsaved work, so this is what is asked during a show: it has to speak of the audience, too. */
+async function askBeforeReplacing(root: PageRoot, snapshot: ProjectShellSnapshot): Promise<SaveDecision> {
+  const { document } = root
+  const text = element(document, 'span', {}, 'В нём есть несохранённые изменения. Без сохранения они будут потеряны.')
+  if (await isOnAir(root)) text.append('\n', element(document, 'strong', {}, PICTURE_CHANGES))
+  const ask = askAboutUnsavedWork(root, {
+    title: 'Сохранить открытый проект?',
+    text,
+    acceptLabel: 'Сохранить и продолжить',
+    discardLabel: 'Продолжить без сохранения',
+  })
+  return ask(snapshot)
 }
 
 /** Brings the edits of one pane after another, and says in words what could not be brought: the rest goes on without it. */
@@ -131,12 +146,7 @@ function buildShell(root: PageRoot): void {
       acceptLabel: 'Сохранить и закрыть',
       discardLabel: 'Закрыть без сохранения',
     }),
-    confirmReplace: askAboutUnsavedWork(root, {
-      title: 'Сохранить открытый проект?',
-      text: 'В нём есть несохранённые изменения. Без сохранения они будут потеряны.',
-      acceptLabel: 'Сохранить и продолжить',
-      discardLabel: 'Продолжить без сохранения',
-    }),
+    confirmReplace: (snapshot) => askBeforeReplacing(root, snapshot),
     confirmOnAir: () => askOnAir(root),
     requirePreviousCopy: root.bridge.projectCommands.requirePreviousCopy,
     confirmRecover: async () =>
