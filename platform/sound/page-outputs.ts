@@ -24,7 +24,9 @@ export interface PageOutputs {
   onServer(listener: (state: 'lost' | 'returned') => void): () => void
   /** Something that the page records is silent, because its device has gone. Its track says nothing about that. */
   onInputLost(listener: () => void): () => void
-  /** The device that the system chooses, by its own id. Nothing when nobody can tell. */
+  /** What the device is called that the system chooses. Fails when nobody can tell. */
+  usualOutput(): Promise<OutputName>
+  /** The same device by its own id. Nothing when nobody can tell. */
   usualDevice(): Promise<string | undefined>
   /** How other processes find a device of the browser's list. Nothing when it is missing. */
   nameOutput(deviceId: string): Promise<OutputName | undefined>
@@ -57,8 +59,10 @@ async function untilListed(title?: string): Promise<MediaDeviceInfo | undefined>
   return undefined
 }
 
+const usualOutput = async (link: PageLink) => (await link.invoke(USUAL_OUTPUT)) as OutputName
+
 async function usualDevice(link: PageLink): Promise<string | undefined> {
-  const { title, twin } = (await link.invoke(USUAL_OUTPUT)) as OutputName
+  const { title, twin } = await usualOutput(link)
   return (await listOutputs()).filter(({ label }) => label === title)[twin]?.deviceId
 }
 
@@ -143,6 +147,7 @@ export function followPageOutputs(link: PageLink): PageOutputs {
       inputListeners.add(listener)
       return () => void inputListeners.delete(listener)
     },
+    usualOutput: () => usualOutput(link),
     usualDevice: () => usualDevice(link),
     nameOutput,
     byName: (open, deviceId) => byName(link, 'output', open, deviceId),

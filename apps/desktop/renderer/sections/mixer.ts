@@ -26,8 +26,10 @@ import { createSceneAudioActivationController } from '../audio/scene-audio-activ
 import { observeApplication } from '../audio/solo/observe-application.ts'
 import { createMaterialSoloController, type MaterialSoloController } from '../audio/solo/material-solo-controller.ts'
 import { createMaterialAudioStripController } from '../audio/strips/material-audio-strip-controller.ts'
+import { watchUsualOutput } from '../audio/watch-usual-output.ts'
 import { deckLinkAudioNode } from '../capture/deck-link-input.ts'
 import type { PageRoot, PageSection } from '../page-root.ts'
+import { createTroubleNotice } from '../toolkit/trouble-notice.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 
 declare module '../page-root.ts' {
@@ -285,6 +287,25 @@ function tellLostOutputs(root: PageRoot): void {
   root.atShutdown('audio-graph', 2, () => document.removeEventListener('lyr-audio-output-state', follow))
 }
 
+/**
+ * Where the computer chooses the hall's device, that may be what a guest has just plugged in, or its own speakers once the right one
+ * was unplugged: the hall is silent, and all seems well.
+ */
+function tellMovedHall(root: PageRoot): void {
+  const { document, window } = root
+  const graph = root.need('audioCoordinator')
+  const notice = createTroubleNotice({ document, title: 'Звук' })
+  const isMoving = ({ routes: { air } }: AudioGraphState) => air.enabled && ['', 'default'].includes(air.deviceId)
+  const stop = watchUsualOutput(window, (title) => {
+    if (isMoving(graph.snapshot()))
+      notice.show(`Звук зала теперь идёт на «${title}». Если в зале тихо, выберите его устройство в настройках звука.`)
+  })
+  const unsubscribe = graph.subscribe(({ state }) => {
+    if (!isMoving(state)) notice.hide()
+  })
+  root.atShutdown('audio-graph', 2, () => [stop, unsubscribe, notice.dispose].forEach((end) => end()))
+}
+
 function joinTakes(root: PageRoot): void {
   const { sceneAudio } = root.bridge
   const controller = createSceneAudioActivationController({
@@ -361,6 +382,7 @@ export const mixerSection: PageSection = {
     49: (root) => {
       tellMissingOutputs(root)
       tellLostOutputs(root)
+      tellMovedHall(root)
     },
     59: (root) => void root.need('journal').attach('audioGraph', root.need('audioGraph')),
     60: buildIndependentSound,
