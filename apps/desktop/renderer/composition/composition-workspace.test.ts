@@ -126,6 +126,16 @@ test('a composition whose material was removed can still be edited and saved', a
   expect(compositions.mock.lastCall?.[0].payload).toMatchObject({ composition: { windows: [{ materialId: null, x: 12 }] } })
 })
 
+test('songs of the same name are offered with the numbers of their cards', () => {
+  const { workspace: empty, ...project } = createEmptyProject({ projectId: 'gala', now })
+  const materials = [composed, material('photo'), material('hers', { name: 'Track 01' }), material('his', { name: 'Track 01' })]
+  const catalog = { ...empty.catalog, materialOrder: ['his', 'photo', 'both', 'hers'] }
+  tellProject({ type: 'project-shell.activated.v1', project: { ...project, workspace: { ...empty, catalog, materials } } })
+  openComposition()
+  const offered = [...document.querySelectorAll('[aria-label="Материал слоя"] option')].map(({ textContent }) => textContent)
+  expect(offered.slice(1, 4)).toEqual(['photo', 'Track 01 · 4', 'Track 01 · 1'])
+})
+
 test('a window stays in the hand that drags it while materials join the project', () => {
   const tile = document.querySelector<HTMLElement>('.layout-tile')!
   tile.parentElement!.getBoundingClientRect = () => new DOMRect(0, 0, 100, 100)

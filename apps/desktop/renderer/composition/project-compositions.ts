@@ -1,13 +1,14 @@
 import { editableCompositionLayers } from '#contracts/composition/composition-layers.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
+import { tellApart } from '../material/tell-apart.ts'
 import { hasLayerSound } from './composition-draft.ts'
 
 const isComposition = (material: Material | undefined): material is Material => material?.kind === 'composition'
 
 /** What of the materials the layers of a composition show or offer. */
-const signatureOf = ({ workspace }: ProjectDocument): string =>
+const signatureOf = (materials: ReadonlyMap<string, Material>): string =>
   JSON.stringify(
-    workspace.materials.map((material) => {
+    [...materials.values()].map((material) => {
       const { id, kind, name, composition } = material
       const shown = composition && editableCompositionLayers(composition).map(({ materialId }) => materialId)
       return [id, kind, name, hasLayerSound(material), shown]
@@ -27,9 +28,9 @@ export function createProjectCompositions(signal: AbortSignal) {
     take(type: string, next: ProjectDocument): 'project' | 'materials' | undefined {
       const isOther = type === 'project-shell.activated.v1' || next.projectId !== project?.projectId
       project = next
-      materials = new Map(next.workspace.materials.map((material) => [material.id, material]))
+      materials = tellApart(next.workspace)
       const before = signature
-      signature = signatureOf(next)
+      signature = signatureOf(materials)
       if (isOther) epoch += 1
       return isOther ? 'project' : signature === before ? undefined : 'materials'
     },

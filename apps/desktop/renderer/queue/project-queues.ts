@@ -5,6 +5,7 @@ import { createProjectCommand } from '#contracts/project/project-command.ts'
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import { normalizeShowQueueCollection, type ShowQueueCollection } from '#contracts/queue/show-queue.ts'
 import type { StudioBridge } from '../../preload/studio-bridge.ts'
+import { tellApart } from '../material/tell-apart.ts'
 import { userFacingError } from '../toolkit/user-facing-error.ts'
 
 export interface ProjectQueuesOptions {
@@ -53,7 +54,7 @@ export function createProjectQueues({ projectCommands, stamp, onProject, onSavin
     projectId = project.projectId
     generation = sessionGeneration
     collection = normalizeShowQueueCollection(project.workspace.showQueue)
-    materials = new Map(project.workspace.materials.map((material) => [material.id, material]))
+    materials = tellApart(project.workspace)
     if (isOther) {
       stepId = undefined
       trouble = ''

@@ -307,7 +307,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
   /* ------------------------------------------------------------ events */
 
   function followProject({ projectId, workspace }: ProjectDocument, { isOther, before }: ProjectChange): void {
-    const { generation, collection, isRestoring } = queues.now()
+    const { generation, collection, materials, isRestoring } = queues.now()
     if (isOther || before.selectedQueueId !== collection.selectedQueueId) renaming = undefined
     if (isOther) {
       drawing.forgetTyped()
@@ -315,7 +315,7 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
       void runner.reset(collection.queues)
       bookmark.openProject(projectId)
     } else if (JSON.stringify(before.queues) !== JSON.stringify(collection.queues)) runner.setQueues(collection.queues)
-    const shown = workspace.materials.map(({ id, kind, name, settings }) => [
+    const shown = [...materials.values()].map(({ id, kind, name, settings }) => [
       id,
       kind,
       name,
