@@ -91,6 +91,15 @@ test('an arrow between shapes stays where it is drawn', async () => {
   expect(await drawing({ slides: [{ text: slide('<a:endCxn id="2" idx="3"/>') }] })).toBe(free)
 })
 
+test('links can be followed where somebody reads the slides', async () => {
+  const path = join(folder, 'read.pptx')
+  const pdf = join(folder, 'read.pdf')
+  const text = 'Доклад</a:t></a:r><a:r><a:rPr><a:hlinkClick r:id="rId1"/></a:rPr><a:t>здесь'
+  await writeTestDeck(path, { slides: [{ text, picture: 'https://example.org/' }] })
+  await office.ask('export', { path, pdf, links: true }, patient)
+  expect(readFileSync(pdf, 'latin1')).toContain('/URI(https://example.org/)')
+})
+
 test('a title that is too long for its place is as large as PowerPoint shows it', async () => {
   const title = (words: number) => drawing({ slides: [{ text: 'Доклад '.repeat(words), isTitle: true }] })
   expect(await title(120)).toMatch(/ 54 Tf/)

@@ -27,8 +27,8 @@ export interface OfficeOptions {
 
 /** What the office can be asked, and what it answers. */
 export interface OfficeCommands {
-  /** Writes all slides into a PDF file, one a page, hidden ones too. */
-  export: [ask: { readonly path: string; readonly pdf: string }, answer: { readonly slides: number }]
+  /** Writes all slides into a PDF file, one a page, hidden ones too. With `links` its readers can follow them. */
+  export: [ask: { readonly path: string; readonly pdf: string; readonly links?: boolean }, answer: { readonly slides: number }]
   /** Only a deck that is opened this way can be shown. */
   open: [ask: { readonly path: string }, answer: { readonly slides: number }]
   start: [ask: object, answer: ShowState]

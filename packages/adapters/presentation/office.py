@@ -71,14 +71,17 @@ READABLE = {
     rb'(<a:defRPr\b[^<>]*>(?:<a:ln\b(?:[^<>]*/>|.*?</a:ln>))?)<a:gradFill\b.*?<a:gs\b[^<>]*>(.*?)</a:gs>.*?</a:gradFill>': rb'\1<a:solidFill>\2</a:solidFill>',
     rb'<a:blipFill\b%b</a:blipFill>(%b)<a:effectLst><a:fillOverlay\b[^<>]*>(%b)</a:fillOverlay></a:effectLst>' % ((WITHIN_SHAPE,) * 3): rb'\2\1',
 }
-# An arrow that ties two shapes together would leave and meet them elsewhere, and go other ways between them. Shapes stay as they are
-# drawn, only curved ones get a kink. A shadow that was taken from a shape would come back. Links would lose their colour.
-READABLE_ON_SLIDES = {
+# Links would lose their colour. Where nobody can follow them they become text, which keeps it.
+LINKS_AS_TEXT = {
     rb'<a:rPr\b(?![^<>]* u=)([^<>]*(?<!/)>(?:(?!</a:rPr>).)*<a:hlinkClick\b)': rb'<a:rPr u="sng"\1',
     rb'(<a:rPr\b[^<>]*(?<!/)>)(?:<a:solidFill>(?:(?!</a:solidFill>).)*</a:solidFill>)?((?:(?!</a:rPr>).)*)<a:hlinkClick\b[^<>]*/>':
         rb'\1<a:solidFill><a:schemeClr val="hlink"/></a:solidFill>\2',
     # One that says more of itself has the colour of its text.
     rb'(<a:rPr\b[^<>]*(?<!/)>(?:(?!</a:rPr>).)*)<a:hlinkClick\b(?:(?!</a:rPr>).)*</a:hlinkClick>': rb'\1',
+}
+# An arrow that ties two shapes together would leave and meet them elsewhere, and go other ways between them. Shapes stay as they are
+# drawn, only curved ones get a kink. A shadow that was taken from a shape would come back.
+READABLE_ON_SLIDES = {
     rb'<p:cxnSp>(?!(?:(?!</p:cxnSp>).)*"curved)(.*?)</p:cxnSp>': rb'<p:sp>\1</p:sp>',
     rb'(<a:effectLst/></p:spPr><p:style>(?:(?!</p:style>).)*<a:effectRef idx=")\d': rb'\g<1>0',
 }
@@ -276,15 +279,16 @@ def copy_package(path, copy, changed):
                 copied.writestr(name, part)
 
 
-def make_readable(path):
+def make_readable(path, links):
     """Where the office would get colours, arrows or shadows wrong, it gets a copy that it can read."""
     with zipfile.ZipFile(path) as package:
         drawn = re.compile(r'ppt/(presentation\.xml|slide(s|Layouts|Masters)/[^/]+)')
         parts = {name: package.read(name) for name in package.namelist() if drawn.fullmatch(name)}
     readable = dict(parts)
+    on_slides = READABLE_ON_SLIDES if links else READABLE_ON_SLIDES | LINKS_AS_TEXT
     for name in parts:
         # A slide may be so long that searching it for the others takes minutes.
-        for unread, next_best in (READABLE_ON_SLIDES if name.startswith('ppt/slides/') else READABLE).items():
+        for unread, next_best in (on_slides if name.startswith('ppt/slides/') else READABLE).items():
             readable[name] = re.sub(unread, next_best, readable[name], flags=re.DOTALL)
     changed = {name: part for name, part in readable.items() if part != parts[name]}
     if not changed:
@@ -312,10 +316,10 @@ def slides_that(may_need_it, deck, path):
     return [deck.DrawPages.getByIndex(number) for number in numbers]
 
 
-def load(path, **how):
+def load(path, links=False, **how):
     refuser = Refuser()
     with contextlib.suppress(Exception):  # Old decks are no archives, and the office itself says what is damaged.
-        how |= make_readable(path)
+        how |= make_readable(path, links)
     try:
         opened = desktop.loadComponentFromURL(pathlib.Path(path).as_uri(), '_blank', 0, values(ReadOnly=True, InteractionHandler=refuser, **how))
     except Exception:
@@ -411,9 +415,9 @@ def keep_emoji(deck, slides):
         whole.setSize(Size(slide.Width, slide.Height))
 
 
-def export(path, pdf):
+def export(path, pdf, links=False):
     """Every slide is a page, hidden ones too: otherwise all numbers after them would be wrong."""
-    deck = load(path, Hidden=True)
+    deck = load(path, links, Hidden=True)
     try:
         keep_emoji(deck, slides_that(may_have_signs, deck, path))
         # Making pictures smaller takes longer than everything else together. Most large decks need it: they aren't printed twice.

@@ -76,7 +76,7 @@ export function createPrintedDecks({
     const unplaced = join(cacheRoot, `export.${process.pid}.pdf`)
     try {
       await openPrivateFolder(cacheRoot)
-      await office.print({ path: location, pdf: unplaced }).catch((cause: unknown) => {
+      await office.print({ path: location, pdf: unplaced, links: true }).catch((cause: unknown) => {
         if (TOLD_AS_THEY_ARE.includes(errorCode(cause) ?? '')) throw cause
         const message =
           'LibreOffice Impress не смог сохранить презентацию в PDF. Проверьте, открывается ли исходный PPTX в LibreOffice Impress.'
