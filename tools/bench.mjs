@@ -29,7 +29,8 @@ await build({
   logLevel: 'warning',
 })
 // Looked for beside whoever starts an office.
-copyFileSync(join(root, 'build/main/office.py'), join(outdir, 'office.py'))
+const main = join(root, 'build/main')
+for (const name of readdirSync(main)) if (name.endsWith('.py')) copyFileSync(join(main, name), join(outdir, name))
 
 /** Whether a value reaches a goal like "< 50". */
 function reaches(value, goal) {

@@ -56,7 +56,8 @@ async function buildMain() {
     external: ['*.node'],
   })
   await cp(locales, join(out, 'main/locales'), { recursive: true })
-  await cp(join(root, 'packages/adapters/presentation/office.py'), join(out, 'main/office.py'))
+  for (const script of await scriptsBelow(join(root, 'packages/adapters/presentation'), '.py'))
+    await cp(script, join(out, 'main', basename(script)))
 }
 
 /** Joins the page's fragments into its frame; an id that stands twice would make controllers find the wrong element. */

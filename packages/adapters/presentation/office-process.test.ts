@@ -50,16 +50,17 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
   }
   const closest = {
     'Calibri (Body)': 'Carlito',
+    'Aptos Display': 'Carlito',
     'Segoe UI': 'LiberationSans',
     Verdana: 'DejaVuSans',
     Impact: 'LiberationSansNarrow',
     'Lucida Console': 'DejaVuSansMono',
     Consolas: 'DejaVuSlimMono',
   }
-  const text = Object.keys(closest)
-    .map((font) => `</a:t></a:r><a:r><a:rPr><a:latin typeface="${font}"/></a:rPr><a:t>Доклад`)
-    .join('')
-  expect(await fontsOf(text)).toEqual(new Set(Object.values(closest)))
+  for (const [font, letters] of Object.entries(closest)) {
+    const text = `</a:t></a:r><a:r><a:rPr><a:latin typeface="${font}"/></a:rPr><a:t>Доклад`
+    expect(await fontsOf(text)).toEqual(new Set([letters]))
+  }
   // An emoji would leave a hole.
   expect(await fontsOf('شركة © 2026')).not.toContain('NotoColorEmoji')
 })
@@ -78,6 +79,13 @@ test('letters keep their colour where the style of the deck fills them with a gr
   const gradient = '<a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="FF0000"/></a:gs></a:gsLst></a:gradFill>'
   const style = `<p:defaultTextStyle><a:lvl1pPr><a:defRPr>${gradient}</a:defRPr></a:lvl1pPr></p:defaultTextStyle>`
   expect(await drawing({ slides: [{ text: 'Доклад' }], style })).toContain('1 0 0 rg')
+})
+
+test('a digit stands as close to an Asian letter as it is written', async () => {
+  const content = await drawing({ slides: [{ text: '6팀' }] })
+  const [digit = 0, letter = 0] = Array.from(content.matchAll(/(\S+) \S+ Td/g), ([, left]) => Number(left))
+  const width = 33.4
+  expect(letter - digit).toBeCloseTo(width, 0)
 })
 
 test('an arrow between shapes stays where it is drawn', async () => {
@@ -100,9 +108,19 @@ test('links can be followed where somebody reads the slides', async () => {
   expect(readFileSync(pdf, 'latin1')).toContain('/URI(https://example.org/)')
 })
 
+test('a text with formulas is shown as PowerPoint has drawn it', async () => {
+  const text = `</a:t></a:r></a:p></p:txBody></p:sp>
+    <mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">
+    <mc:Choice xmlns:a14="http://schemas.microsoft.com/office/drawing/2010/main" Requires="a14"><p:sp><p:txBody><a:p><a14:m/></a:p></p:txBody></p:sp></mc:Choice>
+    <mc:Fallback><p:sp><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="999999" cy="999999"/></a:xfrm><a:prstGeom prst="rect"/>
+    <a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></p:spPr></p:sp></mc:Fallback></mc:AlternateContent>
+    <p:sp><p:txBody><a:bodyPr/><a:p><a:r><a:t>`
+  expect(await drawing({ slides: [{ text }] })).toContain('1 0 0 rg')
+})
+
 test('a title that is too long for its place is as large as PowerPoint shows it', async () => {
-  const title = (words: number) => drawing({ slides: [{ text: 'Доклад '.repeat(words), isTitle: true }] })
-  expect(await title(120)).toMatch(/ 54 Tf/)
+  const title = (words: number, word = 'Доклад ') => drawing({ slides: [{ text: word.repeat(words), isTitle: true }] })
+  for (const word of ['Доклад ', '报告和讨论', 'تقرير ومناقشة ']) expect(await title(120, word)).toMatch(/ 54 Tf/)
   // A line too many comes from letters that are wider than the deck's own.
   expect(await title(38)).not.toMatch(/ 54 Tf/)
 })
@@ -118,8 +136,10 @@ test('letters with colours of their own come as a picture, other signs as letter
   for (const slide of [{ text: 'Готово ✅' }, { text: '⏱ 10 минут' }, { cell: '✅' }])
     expect(await print(slide)).toBe('/Subtype/Image')
   expect(await print({ text: 'Готово ✔' })).toBe('DejaVuSans')
-  const arrow = '</a:t></a:r><a:r><a:rPr><a:sym typeface="Wingdings"/></a:rPr><a:t>\uF0E0'
-  expect(await print({ text: `Причина ${arrow}` })).toBe('OpenSymbol')
+  const wingdings = '</a:t></a:r><a:r><a:rPr><a:sym typeface="Wingdings"/></a:rPr><a:t>'
+  expect(await print({ text: `Причина ${wingdings}\uF04A` })).toBe('OpenSymbol')
+  // Among Asian letters it would be a box: the letters around it have such a sign, too.
+  expect(await print({ text: `Причина ${wingdings}\uF0E0` })).toBeUndefined()
 })
 
 test('a deck can neither ask another machine nor show what lies on this one', async () => {

@@ -10,8 +10,10 @@ import type { OfficeProgram } from './office-program.ts'
 /** Offices that were killed together with everything around them leave folders of this name. */
 export const OFFICE_WORK_FOLDERS = 'lyr2-office-'
 
-/** Steers the office from inside. The build puts it beside the main process. */
+/** Steers the office from inside. The build puts it beside the main process, with the scripts that it is made of. */
 const SCRIPT = fileURLToPath(new URL('./office.py', import.meta.url))
+/** Python would keep copies of them there. */
+const WITHOUT_COPIES = '-B'
 
 const START_LIMIT_MS = 60_000
 const END_LIMIT_MS = 5_000
@@ -83,7 +85,8 @@ export async function startOffice(options: OfficeOptions) {
   const folder = await createWorkFolder(OFFICE_WORK_FOLDERS)
   const isSeen = display !== undefined
   const bounds = isSeen ? [] : ['nice', '-n', '5', 'prlimit', `--data=${MAX_UNSEEN_BYTES}`]
-  const [command = '', ...args] = [...bounds, office.python, SCRIPT, office.program, folder, ...(isSeen ? [] : ['--headless'])]
+  const script = [office.python, WITHOUT_COPIES, SCRIPT, office.program, folder]
+  const [command = '', ...args] = [...bounds, ...script, ...(isSeen ? [] : ['--headless'])]
   const child = spawn(command, args, {
     stdio: ['pipe', 'pipe', 'pipe'],
     env: environmentOf(options, folder),

@@ -1,0 +1,76 @@
+"""The file of a deck: what it tells of its slides, and a copy of it that the office can read."""
+
+import contextlib
+import posixpath
+import re
+import zipfile
+
+import unreadable
+from elements import parse, to_xml
+
+DRAWN = re.compile(r'ppt/(presentation|(slides|slideLayouts|slideMasters)/[^/]+|diagrams/drawing[^/]+)\.xml')
+QUESTIONS = []
+
+
+def question(ask):
+    """Marks what is asked of every slide while its XML is at hand. The office has forgotten it, or tells it only shape by shape."""
+    QUESTIONS.append(ask)
+    return ask
+
+
+def slides_in(package):
+    """Their names, as they follow each other."""
+    links = parse(package.read('ppt/_rels/presentation.xml.rels'))
+    targets = {link.get('Id'): posixpath.join('/ppt', link.get('Target'))[1:] for link in links}
+    return [targets[slide.get('r:id')] for slide in parse(package.read('ppt/presentation.xml')).iter('p:sldId')]
+
+
+class Deck:
+    """Some are no packages, as all old ones, or are made in other ways. Those tell nothing, and the office itself says what is damaged."""
+
+    def __init__(self, path, links=False, is_printed=False):
+        self.path = path
+        self.changed = {}  # Parts that the office couldn't read.
+        self.answers = {}  # Of each part to all questions.
+        self.slides = []  # Their answers, as they follow each other.
+        self.has_moving_pictures = False
+        with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:
+            for name in package.namelist():
+                if DRAWN.fullmatch(name):
+                    with contextlib.suppress(Exception):
+                        part = parse(package.read(name))
+                        if unreadable.mend(part, links):
+                            self.changed[name] = to_xml(part)
+                        self.answers[name] = {ask: ask(part) for ask in QUESTIONS}
+                elif name.lower().endswith('.gif'):
+                    self.has_moving_pictures = True
+                    picture = package.read(name) if is_printed else b''
+                    if (still := unreadable.first_picture(picture)) != picture:
+                        self.changed[name] = still
+            self.slides = [self.answers[name] for name in slides_in(package)]
+
+    def may(self, ask):
+        return not self.slides or any(part[ask] for part in self.answers.values())
+
+    def pages(self, document, ask):
+        """The slides of the opened deck that may need something."""
+        numbers = range(document.DrawPages.Count)
+        if self.slides:
+            numbers = [number for number, slide in zip(numbers, self.slides) if slide[ask]]
+        return [document.DrawPages.getByIndex(number) for number in numbers]
+
+    def copy(self, target):
+        """With what was changed. Nothing may lie between entries: the office takes that for damage."""
+        with zipfile.ZipFile(self.path) as package, open(self.path, 'rb') as source, open(target, 'wb') as copy:
+            entries = sorted(package.infolist(), key=lambda entry: entry.header_offset)
+            ends = [*(entry.header_offset for entry in entries[1:]), package.start_dir]
+            kept = [(entry, end) for entry, end in zip(entries, ends) if entry.filename not in self.changed]
+            for entry, end in kept:
+                source.seek(entry.header_offset)
+                entry.header_offset = copy.tell()
+                while source.tell() < end:
+                    copy.write(source.read(min(end - source.tell(), 1024 ** 2)))
+            with zipfile.ZipFile(copy, 'w', zipfile.ZIP_DEFLATED) as copied:
+                copied.filelist.extend(entry for entry, _ in kept)
+                for name, part in self.changed.items():
+                    copied.writestr(name, part)

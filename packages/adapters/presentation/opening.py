@@ -1,0 +1,60 @@
+"""Opens decks in the office, so that it can read them."""
+
+import contextlib
+import pathlib
+
+import unohelper
+from com.sun.star.task import XInteractionHandler2
+
+from steering import Refusal, create, folder, values
+from titles import has_smaller_title, keep_title
+
+
+class Refuser(unohelper.Base, XInteractionHandler2):
+    """Answers every question with no. Without it a damaged file opens a dialog, and the call never returns."""
+
+    asked = ''
+
+    def handle(self, request):
+        self.handleInteractionRequest(request)
+
+    def handleInteractionRequest(self, request):
+        self.asked += type(request.getRequest()).__name__
+        for choice in request.getContinuations():  # Asking queryInterface here would crash Python.
+            if any(kind.typeName.endswith('.XInteractionAbort') for kind in choice.getTypes()):
+                choice.select()
+        return True
+
+
+def readable(deck):
+    """Where the office would get colours, arrows or shadows wrong, it gets a copy that it can read."""
+    if not deck.changed:
+        return {}
+    copy = pathlib.Path(folder, 'readable')
+    try:
+        deck.copy(copy)
+        return {'InputStream': create('com.sun.star.ucb.SimpleFileAccess').openFileRead(copy.as_uri())}
+    finally:
+        copy.unlink()  # Half a copy on a full disk would leave the office no room for the deck itself.
+
+
+def load(deck, **how):
+    refuser = Refuser()
+    with contextlib.suppress(Exception):  # Then it reads what it can.
+        how |= readable(deck)
+    try:
+        place = pathlib.Path(deck.path).as_uri()
+        desktop = create('com.sun.star.frame.Desktop')
+        opened = desktop.loadComponentFromURL(place, '_blank', 0, values(ReadOnly=True, InteractionHandler=refuser, **how))
+    except Exception:
+        opened = None
+    if opened is None:
+        raise Refusal('password' if 'Password' in refuser.asked else 'damaged')
+    if not opened.supportsService('com.sun.star.presentation.PresentationDocument'):
+        opened.close(True)
+        raise Refusal('damaged')
+    # It would move Latin letters and digits apart from Asian ones: lines broke anew, and "6팀" read "6 팀".
+    opened.createInstance('com.sun.star.drawing.Defaults').ParaIsCharacterDistance = False
+    for slide in deck.pages(opened, has_smaller_title):
+        keep_title(slide)
+    return opened

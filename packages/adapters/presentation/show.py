@@ -1,0 +1,219 @@
+"""Runs the show of a deck, with its effects and films."""
+
+import threading
+import time
+
+import unohelper
+from com.sun.star.document import XDocumentEventListener
+from com.sun.star.presentation import XSlideShowListener
+from com.sun.star.presentation.EffectNodeType import MAIN_SEQUENCE
+
+from deck import Deck
+from films import begins_by_itself, has_films, keep_times
+from opening import load
+from steering import among_windows, end
+
+LONGEST_ARRIVAL = 3
+LONGEST_ANSWER = 0.5
+QUICK = 0.3
+
+
+def comes_at_click(node):
+    """What follows by itself lies deeper, and begins, too, while the office hurries the part that it belongs to."""
+    around = node.getParent()
+    return around is not None and any((value.Name, value.Value) == ('node-type', MAIN_SEQUENCE) for value in around.UserData)
+
+
+class Audience(unohelper.Base, XSlideShowListener):
+    """Knows what whoever looks at the show has seen so far."""
+
+    def __init__(self):
+        self.has_picture = threading.Event()
+        self.has_seen_all = False  # Of this slide: the next click leaves it.
+        self.has_clicked = False  # Since this slide began.
+        self.has_begun = False  # What the last click was to bring.
+        self.answer = threading.Event()  # To that click.
+        self.clicked_at = 0
+
+    def slideEnded(self, _):
+        self.has_picture.clear()
+
+    def slideTransitionStarted(self):
+        self.has_picture.clear()
+        self.has_seen_all = self.has_clicked = False
+
+    def slideAnimationsEnded(self):
+        self.has_seen_all = True
+        self.has_picture.set()
+        self.answer.set()
+
+    def beginEvent(self, node):
+        self.has_picture.set()
+        if not self.answer.is_set() and comes_at_click(node):
+            self.has_begun = True
+            self.answer.set()
+
+    def ignore(self, *news):
+        pass
+
+    endEvent = repeat = paused = resumed = slideTransitionEnded = hyperLinkClicked = disposing = ignore
+
+
+class ShowWatch(unohelper.Base, XDocumentEventListener):
+    def documentEventOccured(self, event):
+        if event.EventName == 'OnViewClosed':
+            end()  # The show has been closed, and nothing else is wanted of this office.
+
+    def disposing(self, event):
+        pass
+
+
+audience = Audience()
+document = controller = None
+numbers = []  # Of the slides, as the show counts them.
+
+
+def pages():
+    return [document.DrawPages.getByIndex(index) for index in range(document.DrawPages.Count)]
+
+
+def open_deck(path):
+    global document
+    # Never hidden: starting the show of a hidden document kills the office. Decks without films are open sooner on a thread of their own.
+    deck = Deck(path)
+    document = among_windows(load, deck) if deck.may(has_films) else load(deck)
+    keep_times(pages(), deck.slides)
+    show = document.Presentation
+    show.IsFullScreen = show.IsShowAll = True
+    show.IsMouseVisible = False
+    show.AllowAnimations = deck.has_moving_pictures or deck.may(begins_by_itself)  # All of them begin with their slide, or none.
+    for page in pages() if show.IsEndless else []:
+        if page.Change == 1:  # Nobody clicks where slides pass by themselves.
+            for step in next(iter(page.AnimationNode), []):
+                step.Begin = 0.0
+    for page in [] if show.IsEndless else reversed(pages()):
+        page.Change = 0  # No slide passes by itself to the black page behind the last one.
+        if page.Visible:
+            break
+    document.addDocumentEventListener(ShowWatch())
+    return {'slides': document.DrawPages.Count}
+
+
+def begin():
+    """Whoever listens only afterwards may miss the first picture, and then waits for it in vain."""
+    document.Presentation.start()
+    if begun := document.Presentation.getController():
+        begun.addSlideShowListener(audience)
+    return begun
+
+
+def start():
+    global controller, numbers
+    # A show that can't begin with the first slide leaves out all hidden ones.
+    has_all = pages()[0].Visible
+    numbers = [number for number, page in enumerate(pages(), 1) if has_all or page.Visible]
+    first = next((page for page in pages() if page.Visible), document.DrawPages.getByIndex(0))
+    transition = first.TransitionType
+    first.TransitionType = 0  # Nobody looks yet, and it may take seconds.
+    begun = among_windows(begin)
+    while not ((controller := document.Presentation.getController()) and controller.isRunning()):
+        time.sleep(0.005)
+    if not begun:
+        controller.addSlideShowListener(audience)
+    audience.has_picture.wait(5)
+    first.TransitionType = transition
+    return state()
+
+
+def state():
+    index = controller.getCurrentSlideIndex()
+    return {'slide': numbers[index] if index >= 0 else 0}
+
+
+def settle(slide, limit):
+    """The office answers before the show stands on another slide."""
+    until = time.monotonic() + limit
+    while controller.getCurrentSlideIndex() == slide and time.monotonic() < until:
+        time.sleep(0.01)
+    return state()
+
+
+def go(slide):
+    # What the show leaves out can't come: the next one does.
+    index = next((index for index, number in enumerate(numbers) if number >= slide), len(numbers) - 1)
+    among_windows(controller.gotoSlideIndex, index)
+    return state()
+
+
+def show_at_once(index):
+    page = document.DrawPages.getByIndex(numbers[index] - 1)
+    transition = page.TransitionType
+    page.TransitionType = 0
+    controller.gotoSlideIndex(index)
+    page.TransitionType = transition
+
+
+def arrive():
+    """The office forgets a click that comes while a slide is still on its way: that one gives up its transition."""
+    index = controller.getCurrentSlideIndex()
+    if index >= 0 and not audience.has_picture.is_set():
+        show_at_once(index)
+
+
+def click():
+    is_quick = time.monotonic() - audience.clicked_at < QUICK
+    among_windows(arrive)
+    audience.has_picture.wait(LONGEST_ARRIVAL)
+
+    def step():
+        # The office tells from the same thread what has been seen, so nothing can come in between.
+        leaves = audience.has_seen_all
+        slide = controller.getCurrentSlideIndex()
+        # A show without hidden slides names the number of its slides as the one behind the last.
+        following = controller.getNextSlideIndex()
+        has_next = 0 <= following < len(numbers)
+        if not leaves or has_next or document.Presentation.IsEndless:
+            audience.has_clicked = True
+            if is_quick and leaves and has_next:
+                show_at_once(following)  # Drawing a transition that nobody wants to see may take seconds.
+            else:
+                audience.has_begun = False
+                audience.answer.clear()
+                controller.gotoNextEffect()  # Otherwise a black page would follow.
+            return slide, 1 if leaves else 0
+        return slide, 0
+
+    slide, limit = among_windows(step)
+    # While the last part of a slide still comes in, the office only hurries it, and the click would be lost.
+    if not limit and audience.answer.wait(LONGEST_ANSWER) and not audience.has_begun:
+        slide, limit = among_windows(step)
+    now = settle(slide, limit)
+    audience.clicked_at = time.monotonic()
+    return now
+
+
+def click_back():
+    slide = controller.getCurrentSlideIndex()
+    audience.has_seen_all = False
+    audience.has_clicked = True
+    among_windows(controller.gotoPreviousEffect)
+    return settle(slide, 0.1)
+
+
+def replay():
+    """Films began when nobody looked. They begin again, unless somebody has clicked on since and wants it as it is."""
+
+    def begin_anew():
+        index = controller.getCurrentSlideIndex()
+        page = document.DrawPages.getByIndex(numbers[index] - 1)
+        has_film = any(page.getByIndex(number).ShapeType.endswith('.MediaShape') for number in range(page.Count))
+        if has_film and not audience.has_clicked:
+            show_at_once(index)
+
+    among_windows(begin_anew)
+    return state()
+
+
+def run(wanted):
+    controller.resume() if wanted else controller.pause()
+    return state()

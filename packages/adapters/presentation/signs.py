@@ -1,0 +1,67 @@
+"""Signs among letters: most fonts lack "✔" or "☎", and emoji have colours of their own."""
+
+import itertools
+import pathlib
+import re
+import unicodedata
+
+import uno
+from com.sun.star.awt import Size
+
+from deck import question
+from steering import create, folder, values
+
+WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
+RARE_SIGNS = '⏭-⏯⏱⏲⏸-⏺Ⓜ⛈⛏⛑⛓⛩⛰⛱⛴⛷-⛹⤴⤵'  # Only emoji fonts have these.
+EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}{RARE_SIGNS}]')
+SIGN = re.compile(f'(?!{EMOJI.pattern})[⁉ℹ↖-↪⌀-⏿▶◀◻◼☀-➿⬅-⬇](?!\uFE0F)')
+
+
+@question
+def may_have_signs(slide):
+    text = ''.join(letters.text or '' for letters in slide.iter('a:t'))
+    has_diagram = any(frame.get('uri', '').endswith('/diagram') for frame in slide.iter('a:graphicData'))
+    return has_diagram or bool(EMOJI.search(text) or SIGN.search(text))  # What diagrams say stands elsewhere.
+
+
+def texts_of(shape):
+    if shape.supportsService('com.sun.star.drawing.GroupShape'):
+        return [text for index in range(shape.Count) for text in texts_of(shape.getByIndex(index))]
+    if shape.ShapeType.endswith('.TableShape'):  # Tables don't say so among their services.
+        table = shape.Model
+        return [table.getCellByPosition(*cell) for cell in itertools.product(range(table.Columns.Count), range(table.Rows.Count))]
+    return [shape] if getattr(shape, 'String', '') else []
+
+
+def keep_signs(text):
+    """The office would take emoji for them. This font has them as letters, in the colour of their text."""
+    letters = text.String
+    for sign in SIGN.finditer(letters):
+        place = text.createTextCursor()
+        place.gotoStart(False)
+        place.goRight(len(letters[: sign.start()].encode('utf-16-le')) // 2, False)
+        place.goRight(1, True)
+        place.setPropertyValues(('CharFontName', 'CharFontNameAsian', 'CharFontNameComplex'), ('DejaVu Sans',) * 3)
+
+
+def keep_emoji(deck, slides):
+    """The office leaves a hole in a PDF where a letter has colours of its own. Its pictures have them: they take the place of such slides."""
+    for slide in slides:
+        shapes = [slide.getByIndex(number) for number in range(slide.Count)]
+        texts = [text for shape in shapes for text in texts_of(shape)]
+        for text in texts:
+            keep_signs(text)
+        if not any(EMOJI.search(text.String) for text in texts):
+            continue
+        scale = min(1920 / slide.Width, 1080 / slide.Height)
+        size = values(PixelWidth=round(slide.Width * scale), PixelHeight=round(slide.Height * scale))
+        picture = pathlib.Path(folder, 'slide.png').as_uri()
+        painter = create('com.sun.star.drawing.GraphicExportFilter')
+        painter.setSourceDocument(slide)
+        painter.filter(values(MediaType='image/png', URL=picture, FilterData=uno.Any('[]com.sun.star.beans.PropertyValue', size)))
+        for shape in shapes:
+            slide.remove(shape)
+        whole = deck.createInstance('com.sun.star.drawing.GraphicObjectShape')
+        slide.add(whole)
+        whole.Graphic = create('com.sun.star.graphic.GraphicProvider').queryGraphic(values(URL=picture))
+        whole.setSize(Size(slide.Width, slide.Height))

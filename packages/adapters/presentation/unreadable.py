@@ -1,0 +1,148 @@
+"""What the office can't read in a deck, and the next best that it can.
+
+Each function knows one fault. It gets a slide, layout, master or diagram, mends it, and yields the elements that it has changed."""
+
+import re
+from xml.etree.ElementTree import Element
+
+from elements import find, parse
+
+
+def boxes_for_bullets(part):
+    """"Frame" and others take their bullets from fonts that the system lacks."""
+    for level in ('a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))):
+        for paragraph in part.iter(level):
+            font, bullet = find(paragraph, 'a:buFont'), find(paragraph, 'a:buChar')
+            if None not in (font, bullet) and font.get('typeface') in ('Wingdings 2', 'Wingdings 3') and bullet.get('char') in ('\uF096', '\x84'):
+                font.attrib = {'typeface': 'Arial'}
+                bullet.set('char', '•')
+                yield paragraph
+
+
+def boxes_for_arrows(part):
+    """PowerPoint makes an arrow of "-->" that only "Wingdings" has. Between Asian letters nothing takes its place."""
+    for run in part.iter('a:r'):
+        font, text = find(run, 'a:rPr', 'a:sym'), find(run, 'a:t')
+        if None not in (font, text) and font.get('typeface') == 'Wingdings' and '\uF0E0' in (text.text or ''):
+            text.text = text.text.replace('\uF0E0', '→')
+            yield run
+
+
+def black_letters(part):
+    """Those whose style has a gradient, even one of a single colour, as in Microsoft's own templates."""
+    for style in part.iter('a:defRPr'):
+        gradient, colour = find(style, 'a:gradFill'), find(style, 'a:gradFill', 'a:gsLst', 'a:gs')
+        if colour is not None:
+            gradient.tag, gradient.attrib, gradient[:] = 'a:solidFill', {}, colour[:]
+            yield style
+
+
+def grey_pictures(part):
+    """Those with a gradient over them, like the wave of "Concourse": it stands for both."""
+    for shape in part.iter('p:spPr'):
+        picture, gradient = find(shape, 'a:blipFill'), find(shape, 'a:effectLst', 'a:fillOverlay')
+        if None not in (picture, gradient):
+            shape[list(shape).index(picture)] = gradient[0]
+            find(shape, 'a:effectLst').remove(gradient)
+            yield shape
+
+
+def moving_arrows(part):
+    """One that ties two shapes together would leave and meet them elsewhere, and a bent one go other ways. Shapes stay as they are drawn."""
+    for arrow in list(part.iter('p:cxnSp')):
+        ties, form = find(arrow, 'p:nvCxnSpPr', 'p:cNvCxnSpPr'), find(arrow, 'p:spPr', 'a:prstGeom')
+        kind = '' if form is None else form.get('prst', '')
+        # A curved one would get a kink, and a level line lean a little: thin ones would be paler at one end.
+        is_free_line = (ties is None or len(ties) == 0) and kind in ('line', 'straightConnector1')
+        if not kind.startswith('curved') and not is_free_line:
+            arrow.tag = 'p:sp'
+            yield arrow
+
+
+def upright_pictures(part):
+    """What fills a turned shape, as all pictures of Canva do, would not turn with it. Pictures do."""
+    corners = ['a:moveTo', *['a:lnTo'] * 4, 'a:close']
+    for shape in part.iter('p:sp'):
+        names, look = find(shape, 'p:nvSpPr'), find(shape, 'p:spPr')
+        frame, picture, outline = find(look, 'a:xfrm'), find(look, 'a:blipFill'), find(look, 'a:custGeom', 'a:pathLst', 'a:path')
+        is_turned = None not in (frame, picture, outline) and frame.get('rot') and not picture.attrib
+        if is_turned and [step.tag for step in outline] == corners and next(shape.iter('a:t'), None) is None:
+            look[:] = [frame, Element('a:prstGeom', prst='rect')]
+            names.tag, find(names, 'p:cNvSpPr').tag, picture.tag = 'p:nvPicPr', 'p:cNvPicPr', 'p:blipFill'
+            shape.tag, shape[:] = 'p:pic', [names, picture, look]
+            yield shape
+
+
+def missing_formulas(part):
+    """PowerPoint's own picture of such a text follows it."""
+    for either in part.iter('mc:AlternateContent'):
+        text, picture = find(either, 'mc:Choice'), find(either, 'mc:Fallback')
+        if None not in (text, picture) and len(picture) and next(text.iter('a14:m'), None) is not None:
+            either.remove(text)
+            yield either
+
+
+def unwanted_shadows(part):
+    """Those that were taken from a shape would come back from its style."""
+    for kind in ('p:sp', 'p:cxnSp', 'p:pic'):
+        for shape in part.iter(kind):
+            effects, style = find(shape, 'p:spPr', 'a:effectLst'), find(shape, 'p:style', 'a:effectRef')
+            if None not in (effects, style) and len(effects) == 0 and style.get('idx') != '0':
+                style.set('idx', '0')
+                yield shape
+
+
+def texts_over_each_other(part):
+    """What a slice of a diagram says would stand in the middle of the whole circle. It gets a frame of its own."""
+    for shapes in part.iter('dsp:spTree'):
+        for place, shape in reversed(list(enumerate(shapes))):
+            form, frame = find(shape, 'dsp:spPr', 'a:prstGeom'), find(shape, 'dsp:txXfrm')
+            if None in (form, frame) or form.get('prst') != 'pie':
+                continue
+            frame.tag = 'a:xfrm'
+            look = parse('<dsp:spPr><a:prstGeom prst="rect"/><a:noFill/><a:ln><a:noFill/></a:ln></dsp:spPr>')
+            look.insert(0, frame)
+            text = Element('dsp:sp', shape.attrib)
+            text.extend(look if child.tag == 'dsp:spPr' else child for child in shape if child is not frame)
+            shape[:] = [child for child in shape if child.tag != 'dsp:txBody' and child is not frame]
+            shapes.insert(place + 1, text)
+            yield shape
+
+
+def colourless_links(part):
+    """Where nobody can follow them they become text, which keeps its colour."""
+    for letters in part.iter('a:rPr'):
+        link = find(letters, 'a:hlinkClick')
+        if link is None:
+            continue
+        letters.remove(link)
+        letters.attrib.setdefault('u', 'sng')
+        # One that says more of itself has the colour of its text.
+        if len(link) == 0:
+            letters[:] = [part for part in letters if part.tag != 'a:solidFill']
+            letters.insert(0, parse('<a:solidFill><a:schemeClr val="hlink"/></a:solidFill>'))
+        yield letters
+
+
+FAULTS = (
+    boxes_for_bullets,
+    boxes_for_arrows,
+    black_letters,
+    grey_pictures,
+    moving_arrows,
+    upright_pictures,
+    missing_formulas,
+    unwanted_shadows,
+    texts_over_each_other,
+)
+
+
+def mend(part, with_links):
+    """Whether there was something to mend."""
+    faults = FAULTS if with_links else (*FAULTS, colourless_links)
+    return len([mended for fault in faults for mended in fault(part)]) > 0
+
+
+def first_picture(gif):
+    """A moving picture would stand on white in a PDF, also where it is clear."""
+    return re.sub(rb'(!\xF9\x04.*?\0)!\xF9\x04.*', rb'\1;', gif, flags=re.DOTALL)

@@ -1,0 +1,60 @@
+import { execFileSync } from 'node:child_process'
+import { expect, test } from 'vitest'
+
+const MEND = `
+import json, sys
+sys.path.insert(0, sys.argv[1])
+from elements import parse, to_xml
+from unreadable import mend
+for part in json.load(sys.stdin):
+    master = parse('<p:sldMaster>' + part + '</p:sldMaster>')
+    mend(master, with_links=False)
+    print(to_xml(master).decode().split('p:sldMaster>')[1][:-2])
+`
+
+const corner = '<a:lnTo />'
+const outline = `<a:custGeom><a:pathLst><a:path><a:moveTo />${corner.repeat(4)}<a:close /></a:path></a:pathLst></a:custGeom>`
+const turned = '<a:xfrm rot="5400000" />'
+const slice = (look: string, text: string) => `<dsp:sp modelId="1"><dsp:spPr>${look}</dsp:spPr>${text}</dsp:sp>`
+
+/** What a deck says, and what the office gets. */
+const FAULTS = {
+  'a bullet of a font that the system lacks': [
+    '<a:pPr><a:buFont typeface="Wingdings 2" charset="2" /><a:buChar char="\uF096" /></a:pPr>',
+    '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="•" /></a:pPr>',
+  ],
+  'a picture under a gradient': [
+    '<p:spPr><a:blipFill /><a:effectLst><a:fillOverlay><a:gradFill /></a:fillOverlay></a:effectLst></p:spPr>',
+    '<p:spPr><a:gradFill /><a:effectLst /></p:spPr>',
+  ],
+  'a picture that fills a turned shape': [
+    `<p:sp><p:nvSpPr><p:cNvSpPr /></p:nvSpPr><p:spPr>${turned}${outline}<a:blipFill><a:blip /></a:blipFill></p:spPr></p:sp>`,
+    `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:blip /></p:blipFill><p:spPr>${turned}<a:prstGeom prst="rect" /></p:spPr></p:pic>`,
+  ],
+  'a shadow that was taken from a shape': [
+    '<p:sp><p:spPr><a:effectLst /></p:spPr><p:style><a:effectRef idx="2" /></p:style></p:sp>',
+    '<p:sp><p:spPr><a:effectLst /></p:spPr><p:style><a:effectRef idx="0" /></p:style></p:sp>',
+  ],
+  'the text of a slice': [
+    `<dsp:spTree>${slice('<a:prstGeom prst="pie" />', '<dsp:txBody /><dsp:txXfrm><a:off /></dsp:txXfrm>')}</dsp:spTree>`,
+    `<dsp:spTree>${slice('<a:prstGeom prst="pie" />', '')}${slice(
+      '<a:xfrm><a:off /></a:xfrm><a:prstGeom prst="rect" /><a:noFill /><a:ln><a:noFill /></a:ln>',
+      '<dsp:txBody />',
+    )}</dsp:spTree>`,
+  ],
+  'a link': [
+    '<a:rPr><a:solidFill /><a:latin /><a:hlinkClick /></a:rPr>',
+    '<a:rPr u="sng"><a:solidFill><a:schemeClr val="hlink" /></a:solidFill><a:latin /></a:rPr>',
+  ],
+  'a link in the colour of its text': [
+    '<a:rPr u="none"><a:solidFill /><a:hlinkClick><a:extLst /></a:hlinkClick></a:rPr>',
+    '<a:rPr u="none"><a:solidFill /></a:rPr>',
+  ],
+}
+
+test('the office gets the next best of what it cannot read', () => {
+  const input = JSON.stringify(Object.values(FAULTS).map(([written]) => written))
+  const lines = execFileSync('/usr/bin/python3', ['-B', '-c', MEND, import.meta.dirname], { input, encoding: 'utf8' }).split('\n')
+  const mended = Object.fromEntries(Object.keys(FAULTS).map((fault, index) => [fault, lines[index]]))
+  expect(mended).toEqual(Object.fromEntries(Object.entries(FAULTS).map(([fault, [, readable]]) => [fault, readable])))
+})
