@@ -88,6 +88,11 @@ test('a digit stands as close to an Asian letter as it is written', async () => 
   expect(letter - digit).toBeCloseTo(width, 0)
 })
 
+test('a colon that is just too wide for a Chinese line stays in it', async () => {
+  const content = await drawing({ slides: [{ text: `${'图'.repeat(15)}：` }] })
+  expect(new Set(Array.from(content.matchAll(/(\S+) Td/g), ([, height]) => height)).size).toBe(1)
+})
+
 test('an arrow between shapes stays where it is drawn', async () => {
   const slide = (tie: string) => `</a:t></a:r></a:p></p:txBody></p:sp>
     <p:cxnSp><p:nvCxnSpPr><p:cNvPr id="9" name=""/><p:cNvCxnSpPr>${tie}</p:cNvCxnSpPr><p:nvPr/></p:nvCxnSpPr>

@@ -53,8 +53,11 @@ def load(deck, **how):
     if not opened.supportsService('com.sun.star.presentation.PresentationDocument'):
         opened.close(True)
         raise Refusal('damaged')
+    usual = opened.createInstance('com.sun.star.drawing.Defaults')
     # It would move Latin letters and digits apart from Asian ones: lines broke anew, and "6팀" read "6 팀".
-    opened.createInstance('com.sun.star.drawing.Defaults').ParaIsCharacterDistance = False
+    usual.ParaIsCharacterDistance = False
+    # A Chinese or Japanese comma at the end of a line may stand beyond it. Otherwise it took the last letter with it into the next line.
+    usual.ParaIsHangingPunctuation = True
     for slide in deck.pages(opened, has_smaller_title):
         keep_title(slide)
     return opened
