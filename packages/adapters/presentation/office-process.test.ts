@@ -93,6 +93,13 @@ test('a colon that is just too wide for a Chinese line stays in it', async () =>
   expect(new Set(Array.from(content.matchAll(/(\S+) Td/g), ([, height]) => height)).size).toBe(1)
 })
 
+test('lines of Asian letters are as high in a table as the office makes their cell', async () => {
+  const content = await drawing({ slides: [{ cell: `图${'</a:t></a:r></a:p><a:p><a:r><a:t>图'.repeat(2)}` }] })
+  const [first = 0, second = 0] = Array.from(content.matchAll(/(\S+) Td/g), ([, height]) => Number(height))
+  const letters = 18
+  expect(first - second).toBeCloseTo(1.2 * letters, 0)
+})
+
 test('an arrow between shapes stays where it is drawn', async () => {
   const slide = (tie: string) => `</a:t></a:r></a:p></p:txBody></p:sp>
     <p:cxnSp><p:nvCxnSpPr><p:cNvPr id="9" name=""/><p:cNvCxnSpPr>${tie}</p:cNvCxnSpPr><p:nvPr/></p:nvCxnSpPr>

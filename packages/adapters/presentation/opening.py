@@ -2,10 +2,12 @@
 
 import contextlib
 import pathlib
+import re
 
 import unohelper
 from com.sun.star.task import XInteractionHandler2
 
+from deck import question
 from steering import Refusal, create, folder, values
 from titles import has_smaller_title, keep_title
 
@@ -38,6 +40,11 @@ def readable(deck):
         copy.unlink()  # Half a copy on a full disk would leave the office no room for the deck itself.
 
 
+@question
+def has_asian_letters(slide):
+    return any(re.search('[\u3040-\u9FFF\uAC00-\uD7A3]', letters.text or '') for letters in slide.iter('a:t'))
+
+
 def load(deck, **how):
     refuser = Refuser()
     with contextlib.suppress(Exception):  # Then it reads what it can.
@@ -58,6 +65,8 @@ def load(deck, **how):
     usual.ParaIsCharacterDistance = False
     # A Chinese or Japanese comma at the end of a line may stand beyond it. Otherwise it took the last letter with it into the next line.
     usual.ParaIsHangingPunctuation = True
+    # The office makes cells as high as this asks for, but would draw higher lines of Asian letters in them: the last ones were cut off.
+    usual.FontIndependentLineSpacing = any(slide[has_asian_letters] for slide in deck.slides)
     for slide in deck.pages(opened, has_smaller_title):
         keep_title(slide)
     return opened
