@@ -8,15 +8,40 @@ from xml.etree.ElementTree import Element
 from elements import find, parse
 
 
-def boxes_for_bullets(part):
-    """"Frame" and others take their bullets from fonts that the system lacks."""
+def signs(first, last):
+    """Decks name them in two ways."""
+    return {chr(page + code) for page in (0, 0xF000) for code in range(first, last + 1)}
+
+
+# Of fonts that the system lacks: what nothing there takes the place of, and what is closest to it.
+LACKING = {'Wingdings 2': (signs(0x84, 0x96), '•'), 'Wingdings 3': (signs(0x80, 0xC4), '►')}
+
+
+def bullets(part):
+    """Each behind the paragraph, or the level of a style, that it belongs to."""
     for level in ('a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))):
         for paragraph in part.iter(level):
-            font, bullet = find(paragraph, 'a:buFont'), find(paragraph, 'a:buChar')
-            if None not in (font, bullet) and font.get('typeface') in ('Wingdings 2', 'Wingdings 3') and bullet.get('char') in ('\uF096', '\x84'):
-                font.attrib = {'typeface': 'Arial'}
-                bullet.set('char', '•')
-                yield paragraph
+            if (bullet := find(paragraph, 'a:buChar')) is not None:
+                yield paragraph, bullet
+
+
+def boxes_for_bullets(part):
+    """"Frame", "Wisp" and others take theirs from fonts that the system lacks."""
+    for paragraph, bullet in bullets(part):
+        font = find(paragraph, 'a:buFont')
+        lacking, closest = LACKING.get('' if font is None else font.get('typeface'), ((), ''))
+        if bullet.get('char') in lacking:
+            font.attrib = {'typeface': 'Arial'}
+            bullet.set('char', closest)
+            yield paragraph
+
+
+def boxes_for_hyphens(part):
+    """A bullet that somebody has typed has the letters of its text. The office looks for it in the font of the theme's own bullets."""
+    for paragraph, _ in bullets(part):
+        if (letters := find(paragraph, 'a:buFontTx')) is not None:
+            letters.tag, letters.attrib = 'a:buFont', {'typeface': 'Arial'}
+            yield paragraph
 
 
 def boxes_for_arrows(part):
@@ -126,6 +151,7 @@ def colourless_links(part):
 
 FAULTS = (
     boxes_for_bullets,
+    boxes_for_hyphens,
     boxes_for_arrows,
     black_letters,
     grey_pictures,

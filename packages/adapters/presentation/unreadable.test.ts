@@ -23,6 +23,10 @@ const FAULTS = {
     '<a:pPr><a:buFont typeface="Wingdings 2" charset="2" /><a:buChar char="\uF096" /></a:pPr>',
     '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="•" /></a:pPr>',
   ],
+  'a bullet that somebody has typed': [
+    '<a:pPr><a:buFontTx /><a:buChar char="-" /></a:pPr>',
+    '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="-" /></a:pPr>',
+  ],
   'a picture under a gradient': [
     '<p:spPr><a:blipFill /><a:effectLst><a:fillOverlay><a:gradFill /></a:fillOverlay></a:effectLst></p:spPr>',
     '<p:spPr><a:gradFill /><a:effectLst /></p:spPr>',
