@@ -118,13 +118,14 @@ def unwanted_shadows(part):
 
 
 def texts_over_each_other(part):
-    """What a slice of a diagram says would stand in the middle of the whole circle. It gets a frame of its own."""
+    """What a slice of a diagram says would stand in the middle of the whole circle, and what a shape says that was turned round beside a
+    picture would begin under that. It gets a frame of its own."""
     for shapes in part.iter('dsp:spTree'):
         for place, shape in reversed(list(enumerate(shapes))):
             form, frame = find(shape, 'dsp:spPr', 'a:prstGeom'), find(shape, 'dsp:txXfrm')
-            if None in (form, frame) or form.get('prst') != 'pie':
+            if None in (form, frame) or form.get('prst') != 'pie' and frame.get('rot') != '10800000':
                 continue
-            frame.tag = 'a:xfrm'
+            frame.tag, frame.attrib = 'a:xfrm', {}
             look = parse('<dsp:spPr><a:prstGeom prst="rect"/><a:noFill/><a:ln><a:noFill/></a:ln></dsp:spPr>')
             look.insert(0, frame)
             text = Element('dsp:sp', shape.attrib)

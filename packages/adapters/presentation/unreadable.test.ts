@@ -15,7 +15,15 @@ for part in json.load(sys.stdin):
 const corner = '<a:lnTo />'
 const outline = `<a:custGeom><a:pathLst><a:path><a:moveTo />${corner.repeat(4)}<a:close /></a:path></a:pathLst></a:custGeom>`
 const turned = '<a:xfrm rot="5400000" />'
-const slice = (look: string, text: string) => `<dsp:sp modelId="1"><dsp:spPr>${look}</dsp:spPr>${text}</dsp:sp>`
+const inDiagram = (look: string, text: string) => `<dsp:sp modelId="1"><dsp:spPr>${look}</dsp:spPr>${text}</dsp:sp>`
+const ownFrame = (form: string, turn = '') => {
+  const shape = `<a:prstGeom prst="${form}" />`
+  const frame = '<a:xfrm><a:off /></a:xfrm><a:prstGeom prst="rect" /><a:noFill /><a:ln><a:noFill /></a:ln>'
+  return [
+    `<dsp:spTree>${inDiagram(shape, `<dsp:txBody /><dsp:txXfrm${turn}><a:off /></dsp:txXfrm>`)}</dsp:spTree>`,
+    `<dsp:spTree>${inDiagram(shape, '')}${inDiagram(frame, '<dsp:txBody />')}</dsp:spTree>`,
+  ]
+}
 
 /** What a deck says, and what the office gets. */
 const FAULTS = {
@@ -39,13 +47,8 @@ const FAULTS = {
     '<p:sp><p:spPr><a:effectLst /></p:spPr><p:style><a:effectRef idx="2" /></p:style></p:sp>',
     '<p:sp><p:spPr><a:effectLst /></p:spPr><p:style><a:effectRef idx="0" /></p:style></p:sp>',
   ],
-  'the text of a slice': [
-    `<dsp:spTree>${slice('<a:prstGeom prst="pie" />', '<dsp:txBody /><dsp:txXfrm><a:off /></dsp:txXfrm>')}</dsp:spTree>`,
-    `<dsp:spTree>${slice('<a:prstGeom prst="pie" />', '')}${slice(
-      '<a:xfrm><a:off /></a:xfrm><a:prstGeom prst="rect" /><a:noFill /><a:ln><a:noFill /></a:ln>',
-      '<dsp:txBody />',
-    )}</dsp:spTree>`,
-  ],
+  'the text of a slice': ownFrame('pie'),
+  'the text of a shape that was turned round': ownFrame('homePlate', ' rot="10800000"'),
   'a link': [
     '<a:rPr><a:solidFill /><a:latin /><a:hlinkClick /></a:rPr>',
     '<a:rPr u="sng"><a:solidFill><a:schemeClr val="hlink" /></a:solidFill><a:latin /></a:rPr>',
