@@ -3,6 +3,7 @@
 Each function knows one fault. It gets a slide, layout, master or diagram, mends it, and yields the elements that it has changed."""
 
 import re
+from math import isclose
 from xml.etree.ElementTree import Element
 
 from elements import find, parse
@@ -107,6 +108,33 @@ def missing_formulas(part):
             yield either
 
 
+def picture_behind(table):
+    """PowerPoint's own one of a table with formulas. Their cells are windows on it."""
+    size = find(table, 'p:xfrm', 'a:ext')
+    for row in table.iter('a:tr'):
+        for column, cell in zip(table.iter('a:gridCol'), row):
+            picture = find(cell, 'a:tcPr', 'a:blipFill')
+            window = find(picture, 'a:stretch', 'a:fillRect')
+            if window is not None and window.attrib:
+                left, top, right, bottom = (int(window.get(side, 0)) / -100_000 for side in 'ltrb')
+                width, height = int(column.get('w')) * (left + 1 + right), int(row.get('h')) * (top + 1 + bottom)
+                if isclose(width, int(size.get('cx')), rel_tol=0.02) and isclose(height, int(size.get('cy')), rel_tol=0.02):
+                    return picture
+    return None
+
+
+def tables_within_cells(part):
+    """The office would squeeze the picture of the whole table into each cell with a formula. It takes the place of the table."""
+    for table in list(part.iter('p:graphicFrame')):
+        if (picture := picture_behind(table)) is not None:
+            names, frame, look = find(table, 'p:nvGraphicFramePr'), find(table, 'p:xfrm'), Element('p:spPr')
+            look[:] = [frame, Element('a:prstGeom', prst='rect')]
+            names.tag, find(names, 'p:cNvGraphicFramePr').tag = 'p:nvPicPr', 'p:cNvPicPr'
+            picture.tag, frame.tag, find(picture, 'a:stretch', 'a:fillRect').attrib = 'p:blipFill', 'a:xfrm', {}
+            table.tag, table[:] = 'p:pic', [names, picture, look]
+            yield table
+
+
 def unwanted_shadows(part):
     """Those that were taken from a shape would come back from its style."""
     for kind in ('p:sp', 'p:cxnSp', 'p:pic'):
@@ -159,6 +187,7 @@ FAULTS = (
     moving_arrows,
     upright_pictures,
     missing_formulas,
+    tables_within_cells,
     unwanted_shadows,
     texts_over_each_other,
 )

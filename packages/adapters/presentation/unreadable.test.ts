@@ -15,6 +15,9 @@ for part in json.load(sys.stdin):
 const corner = '<a:lnTo />'
 const outline = `<a:custGeom><a:pathLst><a:path><a:moveTo />${corner.repeat(4)}<a:close /></a:path></a:pathLst></a:custGeom>`
 const turned = '<a:xfrm rot="5400000" />'
+const size = '<a:ext cx="400" cy="50" />'
+const formula = '<a:tc><a:tcPr><a:blipFill><a:stretch><a:fillRect l="-100000" /></a:stretch></a:blipFill></a:tcPr></a:tc>'
+const halves = `${'<a:gridCol w="200" />'.repeat(2)}<a:tr h="50"><a:tc />${formula}</a:tr>`
 const inDiagram = (look: string, text: string) => `<dsp:sp modelId="1"><dsp:spPr>${look}</dsp:spPr>${text}</dsp:sp>`
 const ownFrame = (form: string, turn = '') => {
   const shape = `<a:prstGeom prst="${form}" />`
@@ -42,6 +45,10 @@ const FAULTS = {
   'a picture that fills a turned shape': [
     `<p:sp><p:nvSpPr><p:cNvSpPr /></p:nvSpPr><p:spPr>${turned}${outline}<a:blipFill><a:blip /></a:blipFill></p:spPr></p:sp>`,
     `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:blip /></p:blipFill><p:spPr>${turned}<a:prstGeom prst="rect" /></p:spPr></p:pic>`,
+  ],
+  'a formula in the right half of a table': [
+    `<p:graphicFrame><p:nvGraphicFramePr><p:cNvGraphicFramePr /></p:nvGraphicFramePr><p:xfrm>${size}</p:xfrm>${halves}</p:graphicFrame>`,
+    `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:stretch><a:fillRect /></a:stretch></p:blipFill><p:spPr><a:xfrm>${size}</a:xfrm><a:prstGeom prst="rect" /></p:spPr></p:pic>`,
   ],
   'a shadow that was taken from a shape': [
     '<p:sp><p:spPr><a:effectLst /></p:spPr><p:style><a:effectRef idx="2" /></p:style></p:sp>',
