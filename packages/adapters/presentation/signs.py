@@ -14,7 +14,7 @@ from steering import create, folder, values
 WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
 RARE_SIGNS = '⏭-⏯⏱⏲⏸-⏺Ⓜ⛈⛏⛑⛓⛩⛰⛱⛴⛷-⛹⤴⤵'  # Only emoji fonts have these.
 EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}{RARE_SIGNS}]')
-SIGN = re.compile(f'(?!{EMOJI.pattern})[⁉ℹ↖-↪⌀-⏿▶◀◻◼☀-➿⬅-⬇](?!\uFE0F)')
+SIGN = re.compile(f'(?!{EMOJI.pattern})[・⁉ℹ↖-↪⌀-⏿▶◀◻◼☀-➿⬅-⬇](?!\uFE0F)')
 
 
 @question
@@ -34,14 +34,16 @@ def texts_of(shape):
 
 
 def keep_signs(text):
-    """The office would take emoji for them. This font has them as letters, in the colour of their text."""
+    """The office would take emoji for them, and the narrow dot of Chinese fonts for the wide one that Japanese words have between them."""
     letters = text.String
     for sign in SIGN.finditer(letters):
         place = text.createTextCursor()
         place.gotoStart(False)
         place.goRight(len(letters[: sign.start()].encode('utf-16-le')) // 2, False)
         place.goRight(1, True)
-        place.setPropertyValues(('CharFontName', 'CharFontNameAsian', 'CharFontNameComplex'), ('DejaVu Sans',) * 3)
+        # These fonts have them as letters, in the colour of their text.
+        font = 'Noto Sans CJK JP' if sign[0] == '・' else 'DejaVu Sans'
+        place.setPropertyValues(('CharFontName', 'CharFontNameAsian', 'CharFontNameComplex'), (font,) * 3)
 
 
 def keep_emoji(deck, slides):
