@@ -8,7 +8,7 @@ import zipfile
 import unreadable
 from elements import parse, to_xml
 
-DRAWN = re.compile(r'ppt/(presentation|(slides|slideLayouts|slideMasters)/[^/]+|diagrams/drawing[^/]+)\.xml')
+DRAWN = re.compile(r'ppt/(presentation|(slides|slideLayouts|slideMasters)/[^/]+|diagrams/drawing[^/]+|charts/chart[^/]+)\.xml')
 QUESTIONS = []
 
 

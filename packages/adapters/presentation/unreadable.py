@@ -1,6 +1,6 @@
 """What the office can't read in a deck, and the next best that it can.
 
-Each function knows one fault. It gets a slide, layout, master or diagram, mends it, and yields the elements that it has changed."""
+Each function knows one fault. It gets a slide, layout, master, diagram or chart, mends it, and yields the elements that it has changed."""
 
 import re
 from math import isclose
@@ -163,6 +163,25 @@ def texts_over_each_other(part):
             yield shape
 
 
+def thick_rings(part):
+    """The hole of a ring chart would take half its width, whatever the deck says, and a number there would not fit. Rings that nobody sees widen it."""
+    if any(next(part.iter(name), None) is not None for name in ('c:title', 'c:legend')):
+        return  # These would tell of them.
+    for rings in part.iter('c:doughnutChart'):
+        series, hole = [ring for ring in rings if ring.tag == 'c:ser'], find(rings, 'c:holeSize')
+        if hole is None or len(series) != 1:
+            continue
+        numbers = find(series[0], 'c:val')
+        clear = '<c:spPr><a:noFill/><a:ln><a:noFill/></a:ln></c:spPr>'
+        slices = range(int(next(numbers.iter('c:ptCount')).get('val')))
+        looks = ''.join(f'<c:dPt><c:idx val="{number}"/>{clear}</c:dPt>' for number in slices)
+        unseen = parse(f'<c:ser>{looks}<c:dLbls><c:delete val="1"/></c:dLbls></c:ser>')
+        unseen.append(numbers)
+        place = list(rings).index(series[0])
+        rings[place:place] = [unseen] * (round(100 / (100 - int(hole.get('val')))) - 2)
+        yield rings
+
+
 def colourless_links(part):
     """Where nobody can follow them they become text, which keeps its colour."""
     for letters in part.iter('a:rPr'):
@@ -190,6 +209,7 @@ FAULTS = (
     tables_within_cells,
     unwanted_shadows,
     texts_over_each_other,
+    thick_rings,
 )
 
 

@@ -27,6 +27,9 @@ const ownFrame = (form: string, turn = '') => {
     `<dsp:spTree>${inDiagram(shape, '')}${inDiagram(frame, '<dsp:txBody />')}</dsp:spTree>`,
   ]
 }
+const numbers = '<c:val><c:ptCount val="1" /></c:val>'
+const unseen =
+  '<c:dPt><c:idx val="0" /><c:spPr><a:noFill /><a:ln><a:noFill /></a:ln></c:spPr></c:dPt><c:dLbls><c:delete val="1" /></c:dLbls>'
 
 /** What a deck says, and what the office gets. */
 const FAULTS = {
@@ -56,6 +59,10 @@ const FAULTS = {
   ],
   'the text of a slice': ownFrame('pie'),
   'the text of a shape that was turned round': ownFrame('homePlate', ' rot="10800000"'),
+  'a ring around a number': [
+    `<c:doughnutChart><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`,
+    `<c:doughnutChart><c:ser>${unseen}${numbers}</c:ser><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`,
+  ],
   'a link': [
     '<a:rPr><a:solidFill /><a:latin /><a:hlinkClick /></a:rPr>',
     '<a:rPr u="sng"><a:solidFill><a:schemeClr val="hlink" /></a:solidFill><a:latin /></a:rPr>',
