@@ -73,6 +73,16 @@ def grey_pictures(part):
             yield shape
 
 
+def dark_pictures(part):
+    """Those that fill shapes and were washed out, like the wall of "Badge": black titles could not be read on them. Two colours do the same."""
+    for shape in part.iter('p:spPr'):
+        look = find(shape, 'a:blipFill', 'a:blip', 'a:lum')
+        if look is not None and (look.get('bright'), look.get('contrast')) == ('70000', '-70000'):
+            look.tag, look.attrib = 'a:duotone', {}
+            look[:] = Element('a:srgbClr', val='CBCBCB'), Element('a:srgbClr', val='FFFFFF')
+            yield shape
+
+
 def moving_arrows(part):
     """One that ties two shapes together would leave and meet them elsewhere, and a bent one go other ways. Shapes stay as they are drawn."""
     for arrow in list(part.iter('p:cxnSp')):
@@ -203,6 +213,7 @@ FAULTS = (
     boxes_for_arrows,
     black_letters,
     grey_pictures,
+    dark_pictures,
     moving_arrows,
     upright_pictures,
     missing_formulas,
