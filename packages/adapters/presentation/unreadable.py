@@ -54,6 +54,15 @@ def boxes_for_arrows(part):
             yield run
 
 
+def high_capitals(part):
+    """Small ones, as "Mesh" has them, would come as high as the first of each word: lines broke anew."""
+    for kind in ('a:defRPr', 'a:rPr'):
+        for letters in part.iter(kind):
+            if letters.get('cap') == 'small' and letters.get('sz'):
+                letters.set('sz', str(int(letters.get('sz')) * 4 // 5))
+                yield letters
+
+
 def black_letters(part):
     """Those whose style has a gradient, even one of a single colour, as in Microsoft's own templates."""
     for style in part.iter('a:defRPr'):
@@ -211,6 +220,7 @@ FAULTS = (
     boxes_for_bullets,
     boxes_for_hyphens,
     boxes_for_arrows,
+    high_capitals,
     black_letters,
     grey_pictures,
     dark_pictures,

@@ -41,6 +41,7 @@ const FAULTS = {
     '<a:pPr><a:buFontTx /><a:buChar char="-" /></a:pPr>',
     '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="-" /></a:pPr>',
   ],
+  'small capitals': ['<a:rPr sz="2000" cap="small" />', '<a:rPr sz="1600" cap="small" />'],
   'a picture under a gradient': [
     '<p:spPr><a:blipFill /><a:effectLst><a:fillOverlay><a:gradFill /></a:fillOverlay></a:effectLst></p:spPr>',
     '<p:spPr><a:gradFill /><a:effectLst /></p:spPr>',
