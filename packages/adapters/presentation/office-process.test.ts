@@ -141,8 +141,15 @@ test('a text with formulas is shown as PowerPoint has drawn it', async () => {
 test('a title that is too long for its place is as large as PowerPoint shows it', async () => {
   const title = (words: number, word = 'Доклад ') => drawing({ slides: [{ text: word.repeat(words), isTitle: true }] })
   for (const word of ['Доклад ', '报告和讨论', 'تقرير ومناقشة ']) expect(await title(120, word)).toMatch(/ 54 Tf/)
-  // A line too many comes from letters that are wider than the deck's own.
-  expect(await title(38)).not.toMatch(/ 54 Tf/)
+  // One that leaves its frame by a line, too.
+  expect(await title(38)).toMatch(/ 54 Tf/)
+})
+
+test('a deck opens although nobody has filled the place of a table', async () => {
+  const text = `</a:t></a:r></a:p></p:txBody></p:sp>
+    <p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr><p:ph type="tbl"/></p:nvPr></p:nvSpPr><p:spPr/>
+    <p:txBody><a:bodyPr><a:normAutofit fontScale="90000"/></a:bodyPr><a:p><a:r><a:t>`
+  await expect(drawing({ slides: [{ text }] })).resolves.toBeDefined()
 })
 
 test('letters with colours of their own come as a picture, other signs as letters', async () => {

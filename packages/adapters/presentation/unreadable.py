@@ -17,6 +17,13 @@ def signs(first, last):
 # Of fonts that the system lacks: what nothing there takes the place of, and what is closest to it.
 LACKING = {'Wingdings 2': (signs(0x84, 0x96), '•'), 'Wingdings 3': (signs(0x80, 0xC4), '►')}
 
+SMALLER = 'Smaller by PowerPoint: '  # Begins the name of a shape whose text is so.
+
+
+def percent(share):
+    """Decks write "92500" or "92.5%"."""
+    return float(share[:-1]) if share.endswith('%') else int(share) / 1000
+
 
 def bullets(part):
     """Each behind the paragraph, or the level of a style, that it belongs to."""
@@ -52,6 +59,20 @@ def boxes_for_arrows(part):
         if None not in (font, text) and font.get('typeface') == 'Wingdings' and '\uF0E0' in (text.text or ''):
             text.text = text.text.replace('\uF0E0', '→')
             yield run
+
+
+def forgotten_sizes(part):
+    """How much smaller PowerPoint has made a text that was too long, and how much closer its lines. The office finds its shape by the name."""
+    shapes = find(part, 'p:cSld', 'p:spTree') if part.tag == 'p:sld' else None
+    for place, shape in enumerate(() if shapes is None else shapes):
+        measure = find(shape, 'p:txBody', 'a:bodyPr', 'a:normAutofit')
+        if measure is not None and measure.attrib:
+            scale, closer = percent(measure.get('fontScale', '100%')), percent(measure.get('lnSpcReduction', '0%'))
+            # Without these all lines of a text are as far apart.
+            differs = any(look.tag == 'a:lnSpc' or look.get('lvl', '0') != '0' for look in find(shape, 'p:txBody').iter())
+            find(shape, 'p:nvSpPr', 'p:cNvPr').set('name', f'{SMALLER}{scale} {closer} {differs:d} {place}')
+            measure.tag, measure.attrib = 'a:noAutofit', {}
+            yield shape
 
 
 def high_capitals(part):
@@ -220,6 +241,7 @@ FAULTS = (
     boxes_for_bullets,
     boxes_for_hyphens,
     boxes_for_arrows,
+    forgotten_sizes,
     high_capitals,
     black_letters,
     grey_pictures,
