@@ -17,6 +17,7 @@ def signs(first, last):
 # Of fonts that the system lacks: what nothing there takes the place of, and what is closest to it.
 LACKING = {'Wingdings 2': (signs(0x84, 0x96), '•'), 'Wingdings 3': (signs(0x80, 0xC4), '►')}
 
+INCH = 914_400
 SMALLER = 'Smaller by PowerPoint: '  # Begins the name of a shape whose text is so.
 
 
@@ -25,12 +26,17 @@ def percent(share):
     return float(share[:-1]) if share.endswith('%') else int(share) / 1000
 
 
-def bullets(part):
-    """Each behind the paragraph, or the level of a style, that it belongs to."""
+def paragraphs(part):
+    """How they look, and those of each level of a style."""
     for level in ('a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))):
-        for paragraph in part.iter(level):
-            if (bullet := find(paragraph, 'a:buChar')) is not None:
-                yield paragraph, bullet
+        yield from part.iter(level)
+
+
+def bullets(part):
+    """Each behind what it belongs to."""
+    for paragraph in paragraphs(part):
+        if (bullet := find(paragraph, 'a:buChar')) is not None:
+            yield paragraph, bullet
 
 
 def boxes_for_bullets(part):
@@ -59,6 +65,16 @@ def boxes_for_arrows(part):
         if None not in (font, text) and font.get('typeface') == 'Wingdings' and '\uF0E0' in (text.text or ''):
             text.text = text.text.replace('\uF0E0', '→')
             yield run
+
+
+def distant_tabs(part):
+    """The office has them an inch apart, whatever the deck says: footers broke in two."""
+    for paragraph in paragraphs(part):
+        distance = int(paragraph.get('defTabSz', INCH))
+        if distance not in (0, INCH) and find(paragraph, 'a:tabLst') is None:
+            tabs = ''.join(f'<a:tab pos="{distance * number}" algn="l"/>' for number in range(1, 21))
+            paragraph.append(parse(f'<a:tabLst>{tabs}</a:tabLst>'))
+            yield paragraph
 
 
 def forgotten_sizes(part):
@@ -241,6 +257,7 @@ FAULTS = (
     boxes_for_bullets,
     boxes_for_hyphens,
     boxes_for_arrows,
+    distant_tabs,
     forgotten_sizes,
     high_capitals,
     black_letters,

@@ -31,6 +31,8 @@ const numbers = '<c:val><c:ptCount val="1" /></c:val>'
 const unseen =
   '<c:dPt><c:idx val="0" /><c:spPr><a:noFill /><a:ln><a:noFill /></a:ln></c:spPr></c:dPt><c:dLbls><c:delete val="1" /></c:dLbls>'
 
+const tabs = Array.from({ length: 20 }, (_, index) => `<a:tab pos="${(index + 1) * 400_000}" algn="l" />`).join('')
+
 /** What a deck says, and what the office gets. */
 const FAULTS = {
   'a bullet of a font that the system lacks': [
@@ -40,6 +42,10 @@ const FAULTS = {
   'a bullet that somebody has typed': [
     '<a:pPr><a:buFontTx /><a:buChar char="-" /></a:pPr>',
     '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="-" /></a:pPr>',
+  ],
+  'tabs that are less than an inch apart': [
+    '<a:lvl1pPr defTabSz="400000" />',
+    `<a:lvl1pPr defTabSz="400000"><a:tabLst>${tabs}</a:tabLst></a:lvl1pPr>`,
   ],
   'small capitals': ['<a:rPr sz="2000" cap="small" />', '<a:rPr sz="1600" cap="small" />'],
   'a picture under a gradient': [
