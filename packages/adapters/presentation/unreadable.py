@@ -130,13 +130,13 @@ def dark_pictures(part):
 
 
 def moving_arrows(part):
-    """One that ties two shapes together would leave and meet them elsewhere, and a bent one go other ways. Shapes stay as they are drawn."""
+    """One that ties two shapes together would leave and meet them elsewhere, and one that is bent or curved go other ways, through what is
+    written there. Shapes stay as they are drawn."""
     for arrow in list(part.iter('p:cxnSp')):
         ties, form = find(arrow, 'p:nvCxnSpPr', 'p:cNvCxnSpPr'), find(arrow, 'p:spPr', 'a:prstGeom')
         kind = '' if form is None else form.get('prst', '')
-        # A curved one would get a kink, and a level line lean a little: thin ones would be paler at one end.
-        is_free_line = (ties is None or len(ties) == 0) and kind in ('line', 'straightConnector1')
-        if not kind.startswith('curved') and not is_free_line:
+        # A level line would lean a little: thin ones would be paler at one end.
+        if (ties is not None and len(ties)) or kind not in ('line', 'straightConnector1'):
             arrow.tag = 'p:sp'
             yield arrow
 

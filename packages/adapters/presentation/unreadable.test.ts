@@ -56,6 +56,10 @@ const FAULTS = {
     '<p:spPr><a:blipFill><a:blip><a:lum bright="70000" contrast="-70000" /></a:blip></a:blipFill></p:spPr>',
     '<p:spPr><a:blipFill><a:blip><a:duotone><a:srgbClr val="CBCBCB" /><a:srgbClr val="FFFFFF" /></a:duotone></a:blip></a:blipFill></p:spPr>',
   ],
+  'a curved arrow': [
+    '<p:cxnSp><p:spPr><a:prstGeom prst="curvedConnector3" /></p:spPr></p:cxnSp>',
+    '<p:sp><p:spPr><a:prstGeom prst="curvedConnector3" /></p:spPr></p:sp>',
+  ],
   'a picture that fills a turned shape': [
     `<p:sp><p:nvSpPr><p:cNvSpPr /></p:nvSpPr><p:spPr>${turned}${outline}<a:blipFill><a:blip /></a:blipFill></p:spPr></p:sp>`,
     `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:blip /></p:blipFill><p:spPr>${turned}<a:prstGeom prst="rect" /></p:spPr></p:pic>`,
