@@ -129,6 +129,17 @@ def dark_pictures(part):
             yield shape
 
 
+def hidden_areas(part):
+    """Of areas that aren't stacked the office draws the first one last: it would cover all lower ones."""
+    charts = [chart for chart in part.iter('c:areaChart') if find(chart, 'c:grouping').get('val') == 'standard']
+    places = [(chart, place) for chart in charts for place, area in enumerate(chart) if area.tag == 'c:ser']
+    areas = [chart[place] for chart, place in places]
+    if len(areas) > 1:
+        for (chart, place), area in zip(places, reversed(areas)):
+            chart[place] = area
+            yield area
+
+
 def moving_arrows(part):
     """One that ties two shapes together would leave and meet them elsewhere, and one that is bent or curved go other ways, through what is
     written there. Shapes stay as they are drawn."""
@@ -263,6 +274,7 @@ FAULTS = (
     black_letters,
     grey_pictures,
     dark_pictures,
+    hidden_areas,
     moving_arrows,
     upright_pictures,
     missing_formulas,

@@ -56,6 +56,10 @@ const FAULTS = {
     '<p:spPr><a:blipFill><a:blip><a:lum bright="70000" contrast="-70000" /></a:blip></a:blipFill></p:spPr>',
     '<p:spPr><a:blipFill><a:blip><a:duotone><a:srgbClr val="CBCBCB" /><a:srgbClr val="FFFFFF" /></a:duotone></a:blip></a:blipFill></p:spPr>',
   ],
+  'areas of a chart': [
+    '<c:areaChart><c:grouping val="standard" /><c:ser>1</c:ser><c:ser>2</c:ser></c:areaChart>',
+    '<c:areaChart><c:grouping val="standard" /><c:ser>2</c:ser><c:ser>1</c:ser></c:areaChart>',
+  ],
   'a curved arrow': [
     '<p:cxnSp><p:spPr><a:prstGeom prst="curvedConnector3" /></p:spPr></p:cxnSp>',
     '<p:sp><p:spPr><a:prstGeom prst="curvedConnector3" /></p:spPr></p:sp>',
