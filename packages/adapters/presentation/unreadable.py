@@ -167,11 +167,13 @@ def upright_pictures(part):
 
 
 def missing_formulas(part):
-    """PowerPoint's own picture of such a text follows it."""
+    """PowerPoint's own picture of such a text follows it. The space that is written on it would get the bullet of a list."""
     for either in part.iter('mc:AlternateContent'):
         text, picture = find(either, 'mc:Choice'), find(either, 'mc:Fallback')
         if None not in (text, picture) and len(picture) and next(text.iter('a14:m'), None) is not None:
             either.remove(text)
+            for space in picture.iter('a:p'):
+                space.insert(0, parse('<a:pPr><a:buNone/></a:pPr>'))
             yield either
 
 
