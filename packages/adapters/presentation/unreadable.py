@@ -77,6 +77,15 @@ def distant_tabs(part):
             yield paragraph
 
 
+def lost_spaces(part):
+    """Decks from Google Slides have one above the first paragraph, too: texts stood too high."""
+    for text in part.iter('p:txBody'):
+        frame, space = find(text, 'a:bodyPr'), find(text, 'a:p', 'a:pPr', 'a:spcBef', 'a:spcPts')
+        if space is not None and space.get('val') != '0' and frame.get('spcFirstLastPara') == '1':
+            frame.set('tIns', str(int(frame.get('tIns', 45_720)) + int(space.get('val')) * 127))
+            yield text
+
+
 def forgotten_sizes(part):
     """How much smaller PowerPoint has made a text that was too long, and how much closer its lines. The office finds its shape by the name."""
     shapes = find(part, 'p:cSld', 'p:spTree') if part.tag == 'p:sld' else None
@@ -271,6 +280,7 @@ FAULTS = (
     boxes_for_hyphens,
     boxes_for_arrows,
     distant_tabs,
+    lost_spaces,
     forgotten_sizes,
     high_capitals,
     black_letters,

@@ -31,6 +31,7 @@ const numbers = '<c:val><c:ptCount val="1" /></c:val>'
 const unseen =
   '<c:dPt><c:idx val="0" /><c:spPr><a:noFill /><a:ln><a:noFill /></a:ln></c:spPr></c:dPt><c:dLbls><c:delete val="1" /></c:dLbls>'
 
+const paragraph = '<a:p><a:pPr><a:spcBef><a:spcPts val="200" /></a:spcBef></a:pPr></a:p>'
 const tabs = Array.from({ length: 20 }, (_, index) => `<a:tab pos="${(index + 1) * 400_000}" algn="l" />`).join('')
 
 /** What a deck says, and what the office gets. */
@@ -46,6 +47,10 @@ const FAULTS = {
   'tabs that are less than an inch apart': [
     '<a:lvl1pPr defTabSz="400000" />',
     `<a:lvl1pPr defTabSz="400000"><a:tabLst>${tabs}</a:tabLst></a:lvl1pPr>`,
+  ],
+  'a space above the first paragraph': [
+    `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="1000" />${paragraph}</p:txBody>`,
+    `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="26400" />${paragraph}</p:txBody>`,
   ],
   'small capitals': ['<a:rPr sz="2000" cap="small" />', '<a:rPr sz="1600" cap="small" />'],
   'a picture under a gradient': [
