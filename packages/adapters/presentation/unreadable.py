@@ -15,7 +15,11 @@ def signs(first, last):
 
 
 # Of fonts that the system lacks: what nothing there takes the place of, and what is closest to it.
-LACKING = {'Wingdings 2': (signs(0x84, 0x96), '•'), 'Wingdings 3': (signs(0x80, 0xC4), '►')}
+LACKING = {
+    'Wingdings': (signs(0xA7, 0xA7), '▪'),  # Something does, but stands too high.
+    'Wingdings 2': (signs(0x84, 0x96), '•'),
+    'Wingdings 3': (signs(0x80, 0xC4), '►'),
+}
 
 INCH = 914_400
 SMALLER = 'Smaller by PowerPoint: '  # Begins the name of a shape whose text is so.

@@ -40,6 +40,10 @@ const FAULTS = {
     '<a:pPr><a:buFont typeface="Wingdings 2" charset="2" /><a:buChar char="\uF096" /></a:pPr>',
     '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="•" /></a:pPr>',
   ],
+  'a bullet that would stand too high': [
+    '<a:pPr><a:buFont typeface="Wingdings" /><a:buChar char="§" /></a:pPr>',
+    '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="▪" /></a:pPr>',
+  ],
   'a bullet that somebody has typed': [
     '<a:pPr><a:buFontTx /><a:buChar char="-" /></a:pPr>',
     '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="-" /></a:pPr>',
