@@ -142,6 +142,15 @@ def dark_pictures(part):
             yield shape
 
 
+def squeezed_pictures(part):
+    """PowerPoint cuts them to the shapes that its designs have for them, and may take in a hair too much at one side. Then the office would
+    squeeze the whole picture into the shape."""
+    for cut in part.iter('a:srcRect'):
+        for side in [side for side, place in cut.items() if -1 < percent(place) < 0]:
+            del cut.attrib[side]
+            yield cut
+
+
 def hidden_areas(part):
     """Of areas that aren't stacked the office draws the first one last: it would cover all lower ones."""
     charts = [chart for chart in part.iter('c:areaChart') if find(chart, 'c:grouping').get('val') == 'standard']
@@ -290,6 +299,7 @@ FAULTS = (
     black_letters,
     grey_pictures,
     dark_pictures,
+    squeezed_pictures,
     hidden_areas,
     moving_arrows,
     upright_pictures,

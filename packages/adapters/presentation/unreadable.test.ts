@@ -65,6 +65,7 @@ const FAULTS = {
     '<p:spPr><a:blipFill><a:blip><a:lum bright="70000" contrast="-70000" /></a:blip></a:blipFill></p:spPr>',
     '<p:spPr><a:blipFill><a:blip><a:duotone><a:srgbClr val="CBCBCB" /><a:srgbClr val="FFFFFF" /></a:duotone></a:blip></a:blipFill></p:spPr>',
   ],
+  'a picture that is cut': ['<a:srcRect l="215" r="37196" b="-3" />', '<a:srcRect l="215" r="37196" />'],
   'areas of a chart': [
     '<c:areaChart><c:grouping val="standard" /><c:ser>1</c:ser><c:ser>2</c:ser></c:areaChart>',
     '<c:areaChart><c:grouping val="standard" /><c:ser>2</c:ser><c:ser>1</c:ser></c:areaChart>',
