@@ -68,7 +68,7 @@ class PlayedReceiver extends PlayedNode {
 }
 
 /** What the page's modules make by name. */
-export const PLAYED_NODES = { GainNode: PlayedNode, AudioWorkletNode: PlayedReceiver }
+export const PLAYED_NODES = { GainNode: PlayedNode, DelayNode: PlayedNode, AudioWorkletNode: PlayedReceiver }
 
 export class PlayedContext extends EventTarget {
   readonly audioWorklet = { addModule: async () => {} }

@@ -31,6 +31,8 @@ export type RoadOrder =
 
 /** Milliseconds from the mixer of a page to the ear, for sound that the page plays itself. */
 export const SONG_DELAY = 200
+/** By so much it comes later than live sound, and than a picture that begins in the same moment. */
+export const SONG_LATER = SONG_DELAY - 45
 
 /** The road can be heard from now on, or no more. */
 export interface RoadNews {

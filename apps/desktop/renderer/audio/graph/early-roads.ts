@@ -17,6 +17,11 @@ export type TellEarly = (plays: boolean, atOnce?: boolean) => void
 
 /** Sound that can be fetched well before it is heard, as that of films and songs can. */
 export interface EarlySound {
+  /**
+   * Seconds by which the hall hears it later than live sound. So long recordings and streams wait for it: whoever sings to it would be
+   * late there.
+   */
+  readonly later?: number
   /** Opens its way to a device, on which nothing is heard at first. */
   openRoad(device: EarlyDevice): EarlyRoad
 }

@@ -1,4 +1,4 @@
-import { isRoadNews, SONG_DELAY } from '#contracts/audio/sound-road.ts'
+import { isRoadNews, SONG_DELAY, SONG_LATER } from '#contracts/audio/sound-road.ts'
 import type { PageSound } from '#platform/sound/page-sound.ts'
 import type { EarlyDevice, EarlyRoad, EarlySound, TellEarly } from './early-roads.ts'
 import { loadProcessor } from './graph-modules.ts'
@@ -117,6 +117,7 @@ export function createEarlySongs({ mixer, openSound, openPort }: EarlySongsOptio
       const taken = new Set<EarlyRoad>()
 
       return {
+        later: SONG_LATER / 1000,
         openRoad(device) {
           const own = (way ??= enterWay(song))
           if (!own) return NO_ROAD

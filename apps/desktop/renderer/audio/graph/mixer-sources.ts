@@ -2,6 +2,7 @@ import type { AudioCommand } from '#contracts/audio/audio-command.ts'
 import { AUDIO_DESTINATIONS, type AudioDestinationId } from '#contracts/audio/audio-destination.ts'
 import type { AudioGraphState } from '#contracts/audio/audio-graph-state.ts'
 import { ownEntry } from '#contracts/core/shape.ts'
+import { isEncodedDestination } from '#contracts/media/encoded-destination.ts'
 import { resolveAudioRouteLevel } from '#domain/audio/audio-route-level.ts'
 import { resolveAudioSendGain } from '#domain/audio/audio-sends.ts'
 import type { EarlyRoads, EarlySound, SourceRoads } from './early-roads.ts'
@@ -145,7 +146,9 @@ export function createMixerSources({ mixer, mixes, stages, roads, songs, state, 
     ;(envelope?.output ?? node).connect(sourceGain)
     sourceGain.connect(busGain)
     for (const id of AUDIO_DESTINATIONS) {
-      busGain.connect(routeGains[id]).connect(mixes[id].gain)
+      const way = busGain.connect(routeGains[id])
+      const waits = early?.later && isEncodedDestination(id)
+      ;(waits ? way.connect(new DelayNode(mixer, { delayTime: early.later })) : way).connect(mixes[id].gain)
       if (!early) routeGains[id].connect(mixes[id].live)
     }
     if (early) entry.roads = roads.open(early, routeGains)
