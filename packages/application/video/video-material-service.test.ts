@@ -288,6 +288,24 @@ test('a film within a composition is muted also while a camera of that is away',
   expect(hear.mock.lastCall).toMatchObject([{ settings: { muted: true, compositionGainDb: 0 } }])
 })
 
+test('a film that comes on air with a song begins when that is heard, and plays on while their composition is changed', async () => {
+  const { service, decoders } = await openFilm()
+  const compositionLayer = { role: 'window', key: 'layer', playing: true } as never
+  const film = (await service.resolveSceneSource('film', { surface: 'program', compositionLayer }))!.presentation
+  const song = { kind: 'audio', playing: true, audioSourceToken: 'song' }
+  const program = { kind: 'composition', layers: [film, song].map((presentation) => ({ presentation })) } as never
+  const isPaused = () => decoders[0]?.orders.findLast((order) => order.type === 'properties' && 'pause' in order.values)
+  for (const pause of [true, false]) {
+    const plan = service.prepareSceneActivation({ program })
+    await plan.activate()
+    plan.commit(() => {})
+    // What comes next is put on Preview at once.
+    await service.prepareSceneActivation({ preview: null }).activate()
+    expect(isPaused()).toMatchObject({ values: { pause } })
+    await vi.waitFor(() => expect(isPaused()).toMatchObject({ values: { pause: false } }))
+  }
+})
+
 test('a film that was replaced by another version is shown as it is now, by its older card too', async () => {
   const { service, project, events } = await openFilm()
   const { prepare } = files

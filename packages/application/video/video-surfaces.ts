@@ -1,3 +1,4 @@
+import { SONG_LATER } from '#contracts/audio/sound-road.ts'
 import { codedError, failureOf } from '#contracts/core/coded-error.ts'
 import { deepCopy } from '#contracts/core/deep-copy.ts'
 import { ownField } from '#contracts/core/shape.ts'
@@ -53,6 +54,12 @@ export function nativeLayersOf(presentation: MaterialPresentation | null | undef
   return layers.filter((layer) => layer.kind === 'video' && sourceOf(layer) !== undefined)
 }
 
+/** One that is heard from now on. */
+const hasSong = (presentation: MaterialPresentation | null | undefined): boolean =>
+  compositionPresentationLeaves<MaterialPresentation>(presentation).some(
+    ({ presentation: { kind, playing, audioSourceToken } }) => kind === 'audio' && playing && audioSourceToken,
+  )
+
 type Settings = Readonly<Record<string, unknown>>
 
 function destinationsOf(
@@ -84,6 +91,8 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
   /** What decoders play already while everybody else still gets ready for the change. */
   let arriving: PresentationChanges = {}
   let applied = JSON.stringify([])
+  /** Films that come on air with a song stand at their first picture until that is heard. */
+  const waiting = new Set<string>()
 
   /**
    * A scene remembers how loud its film was when it was made ready; the operator may have moved the fader since. Of its range the
@@ -97,7 +106,9 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
 
   const signatureOf = (scene: Committed) => JSON.stringify(destinationsOf(scene))
   const running = (scene: Committed) =>
-    destinationsOf(scene, settingsNow).filter(({ sourceId }) => decoders?.has(sourceId) !== false)
+    destinationsOf(scene, settingsNow)
+      .filter(({ sourceId }) => decoders?.has(sourceId) !== false)
+      .map((film) => ({ ...film, playing: film.playing && !waiting.has(film.sourceId) }))
 
   /** With the decoder that it has there a film is only shown anew: it may have been played or paused while that was prepared. */
   function asItPlays(surface: MaterialSurface, shown: MaterialPresentation): MaterialPresentation {
@@ -120,6 +131,21 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
     states[surface].set(materialId, { position, playing, ended, ...(trimPreview && { trimPreview }) })
   }
 
+  const reportFailure = (error: unknown) =>
+    publish({ type: 'video.runtime.failed.v1', error: failureOf(error, 'NATIVE_VIDEO_ACTIVATION_FAILED') })
+
+  function besideSongs(changes: PresentationChanges): readonly string[] {
+    const before = destinationsOf(committed).map(({ sourceId }) => sourceId)
+    const films = Object.values(changes).filter(hasSong).flatMap(nativeLayersOf)
+    return films.map((film) => sourceOf(film) ?? '').filter((sourceId) => !before.includes(sourceId))
+  }
+
+  function endWaiting(films: readonly string[]): void {
+    for (const sourceId of films) waiting.delete(sourceId)
+    for (const { sourceId, playing } of running(committed))
+      if (playing && films.includes(sourceId)) decoders?.control(sourceId, { playing }).catch(reportFailure)
+  }
+
   async function applyScene(): Promise<void> {
     const signature = signatureOf(committed)
     if (!decoders || signature === applied) return
@@ -128,7 +154,7 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
       await decoders.activate(running(committed))
     } catch (error) {
       if (applied === signature) applied = ''
-      publish({ type: 'video.runtime.failed.v1', error: failureOf(error, 'NATIVE_VIDEO_ACTIVATION_FAILED') })
+      reportFailure(error)
     }
   }
 
@@ -187,6 +213,7 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
       return scene
     }
     const scope = surfaces && { surfaces }
+    const late = besideSongs(changes)
     let phase: 'prepared' | 'activated' | 'committed' = 'prepared'
     return Object.freeze({
       async activate() {
@@ -197,6 +224,7 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
         if (incoming.some((layer) => !decoders.has(sourceOf(layer) ?? '')))
           throw codedError('NATIVE_VIDEO_SOURCE_MISSING', 'Подготовленный видеоисточник больше недоступен.')
         arriving = changes
+        for (const sourceId of late) waiting.add(sourceId)
         await decoders.activate(running(next()), scope)
       },
       commit<Result>(commitState: () => Result): Result {
@@ -210,6 +238,7 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
           if (typeof ownField(result, 'then') === 'function' || result instanceof Promise)
             throw new TypeError('VIDEO_SCENE_COMMIT_MUST_BE_SYNCHRONOUS')
           phase = 'committed'
+          if (late.length > 0) setTimeout(() => endWaiting(late), SONG_LATER)
           return result
         } catch (error) {
           ;[committed, applied] = before
@@ -219,6 +248,7 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
       async rollback() {
         if (phase === 'committed') throw new Error('VIDEO_SCENE_ALREADY_COMMITTED')
         arriving = {}
+        endWaiting(late)
         await decoders?.activate(running(committed), scope)
       },
     })
