@@ -1,10 +1,14 @@
 // Builds only when a source differs from the last build: the studio must open at once when nothing changed.
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { requireOwn, root } from './setup.mjs'
 
-const SOURCES = ['apps', 'packages', 'platform', 'assets', 'tools', 'native', 'package-lock.json']
+const SOURCES = [
+  ...['apps', 'packages', 'platform', 'assets', 'tools', 'native', 'package-lock.json'],
+  // The letters of slides are made with this, which may come later.
+  '/usr/lib/python3/dist-packages/fontTools/__init__.py',
+]
 
 function* filesBelow(path) {
   if (!existsSync(path)) return
@@ -20,7 +24,7 @@ function* filesBelow(path) {
 function fingerprint() {
   const hash = createHash('sha256')
   for (const source of SOURCES)
-    for (const file of filesBelow(join(root, source))) {
+    for (const file of filesBelow(resolve(root, source))) {
       if (file.endsWith('.test.ts')) continue
       const { mtimeMs, size } = statSync(file)
       hash.update(`${file}\0${mtimeMs}\0${size}\n`)

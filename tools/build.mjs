@@ -1,10 +1,12 @@
 // Builds what the studio runs from: the main process, its worker scripts, every page. Only sources, no downloads.
 import { build } from 'esbuild'
+import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const desktop = join(root, 'apps/desktop')
@@ -139,10 +141,18 @@ async function packConferenceDevice() {
   await writeFile(join(folder, 'build/package-manifest.json'), JSON.stringify(manifest))
 }
 
+/** Fonts for slides. Those that are made stay, as this takes some seconds. */
+async function makeLetters() {
+  const order = ['-B', join(root, 'tools/letters/make-letters.py'), join(out, 'letters')]
+  // Without them slides are shown, too, in letters that are less like their own.
+  await promisify(execFile)('/usr/bin/python3', order).catch((error) => console.warn(error.message))
+}
+
 export async function buildStudio() {
   await rm(join(out, 'main'), { recursive: true, force: true })
   await rm(join(out, 'pages'), { recursive: true, force: true })
-  await Promise.all([buildMain(), packConferenceDevice(), ...Object.entries(PAGES).map(([kind, name]) => buildPage(kind, name))])
+  const pages = Object.entries(PAGES).map(([kind, name]) => buildPage(kind, name))
+  await Promise.all([buildMain(), packConferenceDevice(), makeLetters(), ...pages])
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildStudio()

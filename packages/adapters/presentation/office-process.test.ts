@@ -46,21 +46,22 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
   const fontsOf = async (text: string) => {
     await writeTestDeck(path, { slides: [{ text }] })
     await office.ask('export', { path, pdf }, patient)
-    return new Set(Array.from(readFileSync(pdf, 'latin1').matchAll(/\/BaseFont\/\w+\+(\w+)/g), ([, name]) => name))
+    return new Set(Array.from(readFileSync(pdf, 'latin1').matchAll(/\/BaseFont\/\w+\+([\w-]+)/g), ([, name]) => name))
   }
   const closest = {
     'Calibri (Body)': 'Carlito',
-    'Aptos Display': 'Carlito',
-    'Segoe UI': 'LiberationSans',
-    Verdana: 'DejaVuSans',
-    Impact: 'LiberationSansNarrow',
+    'Aptos Display': 'WideasAptosDisplay-400',
+    'Century Gothic': 'URWGothicBook',
+    Impact: 'LiberationSansNarrow-Bold',
     'Lucida Console': 'DejaVuSansMono',
-    Consolas: 'DejaVuSlimMono',
+    Consolas: 'WideasConsolas-400',
   }
   for (const [font, letters] of Object.entries(closest)) {
     const text = `</a:t></a:r><a:r><a:rPr><a:latin typeface="${font}"/></a:rPr><a:t>Доклад`
     expect(await fontsOf(text)).toEqual(new Set([letters]))
   }
+  await fontsOf('</a:t></a:r><a:r><a:rPr><a:latin typeface="Rockwell"/></a:rPr><a:t>Wié')
+  expect(readFileSync(pdf, 'latin1')).toContain('/Widths[0 992 289 568 ]')
   // An emoji would leave a hole.
   expect(await fontsOf('شركة © 2026')).not.toContain('NotoColorEmoji')
 })

@@ -8,59 +8,9 @@ import pathlib
 from xml.sax.saxutils import escape
 
 import show
+from letters import MADE_FONTS, font_rules
 from printing import export
 from steering import folder, obey
-
-# The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
-# for code letters that don't stand below each other.
-CLOSEST = {
-    # "Calibri" itself is as wide, also as "Calibri Light" or "Calibri (Body)". The others are nearly so.
-    **dict.fromkeys(('Calibri', 'Aptos', 'Corbel', 'Franklin Gothic', 'Gill Sans', 'Segoe UI Light', 'Tw Cen'), 'Carlito'),
-    'Comic Sans MS': 'Liberation Sans',
-    'Consolas': 'DejaVu Slim Mono',
-    **dict.fromkeys((' Condensed', 'Impact'), 'Liberation Sans Narrow'),
-    'Verdana': 'DejaVu Sans',
-    **dict.fromkeys((' Code', ' Console', ' Mono', 'Menlo', 'Monaco', 'Sans Typewriter'), 'DejaVu Sans Mono'),
-}
-HEAVY = 'Arial Black', 'Impact'
-
-
-def make_code_letters():
-    """Most code on slides is set in "Consolas". All letters of one width that the system has are a tenth wider: lines would break anew."""
-    place = pathlib.Path(folder, 'fonts')
-    place.mkdir()
-    for font in pathlib.Path('/usr/share/fonts/truetype/dejavu').glob('DejaVuSansMono*.ttf'):
-        letters = font.read_bytes()
-        for code in ('latin-1', 'utf-16-be'):
-            letters = letters.replace('Sans'.encode(code), 'Slim'.encode(code))
-        letters = bytearray(letters)
-        # More units to the height of a line make all letters smaller. The other two keep the lines as far apart as they were.
-        for table, entry, value in ((b'head', 18, 2243), (b'hhea', 4, 2063), (b'hhea', 6, -563)):
-            start = int.from_bytes(letters[letters.index(table) + 8 :][:4], 'big') + entry
-            letters[start : start + 2] = value.to_bytes(2, 'big', signed=True)
-        (place / font.name).write_bytes(letters)
-    return place
-
-
-def font_rules():
-    """Letters as wide as those that a deck names. The system's own choice is so wide that lines break anew and leave their frames."""
-    closest = (
-        f'<match><test name="family" compare="contains"><string>{part}</string></test>'
-        f'<edit name="family" mode="append" binding="same"><string>{other}</string><string>Liberation Sans</string></edit></match>'
-        for part, other in CLOSEST.items()
-    )
-    # The office asks for a font for Hindi whenever it sets Arabic or Hebrew: "©" would leave a hole there, and words would be boxes.
-    any_script = '<match><test name="lang" compare="contains"><string>hi</string></test><edit name="lang" mode="delete_all"/></match>'
-    heavy = ''.join(
-        f'<match><test name="family"><string>{name}</string></test><edit name="weight"><const>bold</const></edit></match>' for name in HEAVY
-    )
-    narrower = (
-        f'<match><test name="family" qual="not_first"><string>{usual} {kind}</string></test>'
-        f'<edit name="family" mode="prepend"><string>Liberation {kind}</string></edit></match>'
-        for usual in ('DejaVu', 'Noto')
-        for kind in ('Sans', 'Serif')
-    )
-    return any_script + heavy + ''.join(closest), ''.join(narrower)
 
 
 def leave_personal_data():
@@ -69,10 +19,8 @@ def leave_personal_data():
     usual = os.environ.get('FONTCONFIG_FILE', '/etc/fonts/fonts.conf')
     settings = pathlib.Path(folder, 'fonts.conf')
     closest, narrower = font_rules()
-    places = ''.join(f'<dir>{escape(str(place))}</dir>' for place in (fonts, make_code_letters()))
-    # Otherwise the list of the letters made here would stay among the user's files for good, one more with each start.
-    lists = f'<cachedir>{escape(folder)}/font-lists</cachedir>'
-    settings.write_text(f'<fontconfig>{lists}{closest}<include>{escape(usual)}</include>{narrower}{places}</fontconfig>')
+    places = ''.join(f'<dir>{escape(str(place))}</dir>' for place in (fonts, *MADE_FONTS))
+    settings.write_text(f'<fontconfig>{closest}<include>{escape(usual)}</include>{narrower}{places}</fontconfig>')
     os.environ.update(XDG_DATA_HOME=f'{folder}/data', FONTCONFIG_FILE=str(settings))
 
 

@@ -1,0 +1,41 @@
+"""Letters for fonts that decks name and the system lacks. With wider or narrower ones lines break anew, and all below them moves."""
+
+import pathlib
+
+# The build makes some out of free ones, each in a file with the name of the font that it is as wide as. The build's folder lies somewhere
+# above, also when a test starts the office from its sources.
+MADE_FONTS = [parent / 'build/letters' for parent in pathlib.Path(__file__).parents]
+MADE = sorted({path.stem.split('-')[0] for folder in MADE_FONTS for path in folder.glob('*.ttf')})
+# The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
+# for code letters that don't stand below each other. Where two parts fit, the later counts.
+CLOSEST = {
+    # As wide, also for "Calibri (Body)". The other is nearly so, and without Russian letters of its own.
+    **dict.fromkeys(('Calibri', 'Tw Cen'), 'Carlito'),
+    'Century Gothic': 'URW Gothic',
+    'Comic Sans MS': 'Liberation Sans',
+    **{name: f'Wide as {name}' for name in MADE},
+    **dict.fromkeys((' Condensed', 'Impact'), 'Liberation Sans Narrow'),
+    **dict.fromkeys((' Code', ' Console', ' Mono', 'Menlo', 'Monaco', 'Sans Typewriter'), 'DejaVu Sans Mono'),
+}
+HEAVY = 'Arial Black', 'Impact'
+
+
+def font_rules():
+    """Letters as wide as those that a deck names. The system's own choice is so wide that lines break anew and leave their frames."""
+    closest = (
+        f'<match><test name="family" compare="contains"><string>{part}</string></test>'
+        f'<edit name="family" mode="append" binding="same"><string>{other}</string><string>Liberation Sans</string></edit></match>'
+        for part, other in CLOSEST.items()
+    )
+    # The office asks for a font for Hindi whenever it sets Arabic or Hebrew: "©" would leave a hole there, and words would be boxes.
+    any_script = '<match><test name="lang" compare="contains"><string>hi</string></test><edit name="lang" mode="delete_all"/></match>'
+    heavy = ''.join(
+        f'<match><test name="family" compare="contains"><string>{part}</string></test><edit name="weight"><const>bold</const></edit></match>' for part in HEAVY
+    )
+    narrower = (
+        f'<match><test name="family" qual="not_first"><string>{usual} {kind}</string></test>'
+        f'<edit name="family" mode="prepend"><string>Liberation {kind}</string></edit></match>'
+        for usual in ('DejaVu', 'Noto')
+        for kind in ('Sans', 'Serif')
+    )
+    return any_script + heavy + ''.join(closest), ''.join(narrower)
