@@ -6,8 +6,8 @@ import { requireOwn, root } from './setup.mjs'
 
 const SOURCES = [
   ...['apps', 'packages', 'platform', 'assets', 'tools', 'native', 'package-lock.json'],
-  // The letters of slides are made with this, which may come later.
-  '/usr/lib/python3/dist-packages/fontTools/__init__.py',
+  // The letters of slides are made with these, which may come later.
+  ...['/usr/lib/python3/dist-packages/fontTools/__init__.py', '/usr/share/fonts/truetype/lato/Lato-Light.ttf'],
 ]
 
 function* filesBelow(path) {

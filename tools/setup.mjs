@@ -83,6 +83,8 @@ const EXTRA_PACKAGES = {
   'fonts-crosextra-caladea': ['/usr/share/fonts/truetype/crosextra/Caladea-Regular.ttf', fonts('Caladea')],
   // As wide as Century Gothic, Bookman and Palatino.
   'fonts-urw-base35': ['/usr/share/fonts/opentype/urw-base35/URWGothic-Book.otf', fonts('URW Gothic')],
+  // For titles in Calibri Light.
+  'fonts-lato': ['/usr/share/fonts/truetype/lato/Lato-Light.ttf', fonts('Lato')],
   // Makes letters as wide as those of fonts that no free one matches. With the second it needs 90 MB, otherwise 440.
   'python3-fonttools': FONT_TOOLS,
   'python3-munkres': FONT_TOOLS,

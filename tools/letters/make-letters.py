@@ -29,7 +29,19 @@ NARROWEST, WIDEST = 0.8, 1.25
 STEMS = 'IJj'
 
 
-def make_font(path, name, weight, free, height, widths):
+def thicken(outline, by):
+    """Moves the lines around a letter outwards: it lies to the right of their way."""
+    start = 0
+    for end in getattr(outline, 'endPtsOfContours', ()):
+        line = [complex(*point) for point in outline.coordinates[start : end + 1]]
+        ways = [(after - point) / (abs(after - point) or 1) for point, after in zip(line, line[1:] + line[:1])]
+        for place, (point, come, go) in enumerate(zip(line, ways[-1:] + ways, ways), start):
+            point += 1j * by * (come + go) / max(1 + (come * go.conjugate()).real, 0.5)
+            outline.coordinates[place] = round(point.real), round(point.imag)
+        start = end + 1
+
+
+def make_font(path, name, weight, free, height, thicker, widths):
     sources = free, WIDTHS, pathlib.Path(__file__)
     if path.exists() and path.stat().st_mtime > max(source.stat().st_ctime for source in sources):
         return
@@ -57,6 +69,8 @@ def make_font(path, name, weight, free, height, widths):
         shapes[glyph].draw(whole)
         whole.replay(TransformPen(outline, (stretch, 0, 0, height, left, 0)))
         outlines[glyph] = outline.glyph()
+        if thicker:
+            thicken(outlines[glyph], thicker * units / 2000)
     made = FontBuilder(units)
     made.setupGlyphOrder([*outlines])
     made.setupCharacterMap(glyphs)
@@ -77,13 +91,13 @@ def make_font(path, name, weight, free, height, widths):
 def fonts_for(folder):
     for part in WIDTHS.read_text('utf-8').split('\n\n')[1:]:
         title, *faces = part.splitlines()
-        name, height = title.split(': ')
+        name, measures = title.split(': ')
         for weight, face in zip((400, 700), faces * 2):
             free, *widths = face.split()
             free = FREE_FONTS / f'{free}.ttf'
             path = folder / f'{name}-{weight}.ttf'
             if free.exists():
-                yield path, name, weight, free, float(height), widths
+                yield path, name, weight, free, *map(float, measures.split()), widths
 
 
 if __name__ == '__main__':

@@ -17,7 +17,7 @@ CLOSEST = {
     **dict.fromkeys((' Condensed', 'Impact'), 'Liberation Sans Narrow'),
     **dict.fromkeys((' Code', ' Console', ' Mono', 'Menlo', 'Monaco', 'Sans Typewriter'), 'DejaVu Sans Mono'),
 }
-HEAVY = 'Arial Black', 'Impact'
+HEAVY = ' Black', ' Demi', 'ExtraBold', ' Heavy', 'Impact', 'SemiBold'
 
 
 def font_rules():
