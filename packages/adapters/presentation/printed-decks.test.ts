@@ -30,16 +30,20 @@ const printer = ({ pageCount = 3, cache = 'cache' } = {}) =>
     },
   })
 
-test('a deck is printed once until its file changes, whoever else wants it meanwhile', async () => {
+test('a deck is printed once until its file or the studio changes, whoever else wants it meanwhile', async () => {
   const { print } = printer()
   const [first, second] = await Promise.all([print(deck(), { aspectRatio: 1.5 }), print(deck(), { aspectRatio: 1.5 })])
   expect(first).toBe(second)
   expect(first).toMatch(/cache\/[0-9a-f]{40}\/-2\.pdf$/)
   expect(await printer().print(deck(), { aspectRatio: 1.5 })).toBe(first)
   expect(printed).toHaveLength(1)
+  const beforeTheStudio = 1
+  await utimes(first, beforeTheStudio, beforeTheStudio)
+  await print(deck(), { aspectRatio: 1.5 })
+  expect(printed).toHaveLength(2)
   await utimes(deck(), 1, 1)
   expect(await print(deck(), { aspectRatio: 1.5 })).not.toBe(first)
-  expect(printed).toHaveLength(2)
+  expect(printed).toHaveLength(3)
 })
 
 test('prints that nobody has wanted for months are cleared away at the start, all others stay', async () => {

@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
+import { statSync } from 'node:fs'
 import { copyFile, mkdir, mkdtemp, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, extname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { createSerialQueue } from '#application/core/serial-queue.ts'
 import { errorCode } from '#contracts/core/coded-error.ts'
 import { fileExtension } from '#contracts/material/file-extensions.ts'
@@ -15,6 +17,12 @@ import type { OfficePrinter } from './office-printer.ts'
 
 /** What the office says of these is more use to the operator than that the export has failed. */
 const TOLD_AS_THEY_ARE = ['PPTX_APP_UNAVAILABLE', 'PPTX_PASSWORD_REQUIRED']
+
+/**
+ * When the studio was built: a print from before may show its deck in other letters. On a machine that has lost its time that may be
+ * to come, and each deck would be printed whenever it is wanted.
+ */
+const BUILT_MS = Math.min(statSync(fileURLToPath(import.meta.url)).mtimeMs, Date.now())
 
 export interface PrintedDecksOptions {
   readonly office: Pick<OfficePrinter, 'print'>
@@ -109,6 +117,6 @@ const printedName = (location: string): string =>
 
 const isFilled = (path: string): Promise<boolean> =>
   stat(path).then(
-    ({ size }) => size > 0,
+    ({ size, mtimeMs }) => size > 0 && mtimeMs > BUILT_MS,
     () => false,
   )
