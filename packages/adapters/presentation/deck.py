@@ -6,7 +6,7 @@ import re
 import zipfile
 
 import unreadable
-from elements import parse, to_xml
+from elements import find, parse, to_xml
 
 DRAWN = re.compile(r'ppt/(presentation|(slides|slideLayouts|slideMasters)/[^/]+|diagrams/drawing[^/]+|charts/chart[^/]+)\.xml')
 QUESTIONS = []
@@ -35,11 +35,13 @@ class Deck:
         self.slides = []  # Their answers, as they follow each other.
         self.has_moving_pictures = False
         with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:
+            usual = find(parse(package.read('ppt/presentation.xml')), 'p:defaultTextStyle', 'a:lvl1pPr', 'a:defRPr')
+            usual_size = 1800 if usual is None else int(usual.get('sz', 1800))
             for name in package.namelist():
                 if DRAWN.fullmatch(name):
                     with contextlib.suppress(Exception):
                         part = parse(package.read(name))
-                        if unreadable.mend(part, links):
+                        if unreadable.mend(part, links, usual_size):
                             self.changed[name] = to_xml(part)
                         self.answers[name] = {ask: ask(part) for ask in QUESTIONS}
                 elif name.lower().endswith('.gif'):

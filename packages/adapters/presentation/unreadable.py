@@ -226,6 +226,23 @@ def tables_within_cells(part):
             yield table
 
 
+def uneven_rows(part, usual_size):
+    """PowerPoint makes lines 1.2 times as high as their letters. In tables the office would make them as high as their font asks for: with
+    "Calibri" rows came lower, and texts touched the line above. Of lines that are much further apart PowerPoint makes the first one lower:
+    these stay as they are."""
+    for paragraph in (paragraph for table in part.iter('a:tbl') for paragraph in table.iter('a:p')):
+        letters = [*paragraph.iter('a:rPr')] or paragraph.iter('a:endParaRPr')
+        size = max((int(look.get('sz', usual_size)) for look in letters), default=usual_size)
+        spacing = find(paragraph, 'a:pPr', 'a:lnSpc')
+        share = 100 if spacing is None else percent(spacing[0].get('val'))
+        if 50 < share <= 120:
+            if (look := find(paragraph, 'a:pPr')) is None:
+                paragraph.insert(0, look := Element('a:pPr'))
+            lines = parse(f'<a:lnSpc><a:spcPts val="{round(size * share * 0.012)}"/></a:lnSpc>')
+            look[:] = [lines, *(part for part in look if part is not spacing)]
+            yield paragraph
+
+
 def unwanted_shadows(part):
     """Those that were taken from a shape would come back from its style."""
     for kind in ('p:sp', 'p:cxnSp', 'p:pic'):
@@ -311,10 +328,10 @@ FAULTS = (
 )
 
 
-def mend(part, with_links):
-    """Whether there was something to mend."""
+def mend(part, with_links, usual_size=1800):
+    """Whether there was something to mend. The size is that of letters that have none of their own."""
     faults = FAULTS if with_links else (*FAULTS, colourless_links)
-    return len([mended for fault in faults for mended in fault(part)]) > 0
+    return len([*uneven_rows(part, usual_size), *(mended for fault in faults for mended in fault(part))]) > 0
 
 
 def first_picture(gif):

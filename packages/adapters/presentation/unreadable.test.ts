@@ -56,6 +56,10 @@ const FAULTS = {
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="1000" />${paragraph}</p:txBody>`,
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="26400" />${paragraph}</p:txBody>`,
   ],
+  'lines of a table': [
+    '<a:tbl><a:p><a:r><a:rPr sz="2000" /></a:r></a:p></a:tbl>',
+    '<a:tbl><a:p><a:pPr><a:lnSpc><a:spcPts val="2400" /></a:lnSpc></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p></a:tbl>',
+  ],
   'small capitals': ['<a:rPr sz="2000" cap="small" />', '<a:rPr sz="1600" cap="small" />'],
   'a picture under a gradient': [
     '<p:spPr><a:blipFill /><a:effectLst><a:fillOverlay><a:gradFill /></a:fillOverlay></a:effectLst></p:spPr>',
