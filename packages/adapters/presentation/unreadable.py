@@ -196,6 +196,12 @@ def missing_formulas(part):
             either.remove(text)
             for space in picture.iter('a:p'):
                 space.insert(0, parse('<a:pPr><a:buNone/></a:pPr>'))
+            # Where paragraphs come one after another, the picture comes with the first one.
+            pictures = {names.get('id') for names in picture.iter('p:cNvPr')}
+            for target in part.iter('p:spTgt'):
+                first = find(target, 'p:txEl', 'p:pRg')
+                if target.get('spid') in pictures and first is not None and first.get('st') == '0':
+                    target[:] = []
             yield either
 
 

@@ -18,6 +18,8 @@ const turned = '<a:xfrm rot="5400000" />'
 const size = '<a:ext cx="400" cy="50" />'
 const formula = '<a:tc><a:tcPr><a:blipFill><a:stretch><a:fillRect l="-100000" /></a:stretch></a:blipFill></a:tcPr></a:tc>'
 const halves = `${'<a:gridCol w="200" />'.repeat(2)}<a:tr h="50"><a:tc />${formula}</a:tr>`
+const formulas = '<mc:Fallback><p:cNvPr id="5" /></mc:Fallback>'
+const comes = (line: number) => `<p:spTgt spid="5"><p:txEl><p:pRg st="${line}" /></p:txEl></p:spTgt>`
 const inDiagram = (look: string, text: string) => `<dsp:sp modelId="1"><dsp:spPr>${look}</dsp:spPr>${text}</dsp:sp>`
 const ownFrame = (form: string, turn = '') => {
   const shape = `<a:prstGeom prst="${form}" />`
@@ -85,6 +87,10 @@ const FAULTS = {
   'a formula in a list': [
     '<mc:AlternateContent><mc:Choice><a14:m /></mc:Choice><mc:Fallback><a:p /></mc:Fallback></mc:AlternateContent>',
     '<mc:AlternateContent><mc:Fallback><a:p><a:pPr><a:buNone /></a:pPr></a:p></mc:Fallback></mc:AlternateContent>',
+  ],
+  'formulas that come line by line': [
+    `<mc:AlternateContent><mc:Choice><a14:m /></mc:Choice>${formulas}</mc:AlternateContent>${comes(0)}${comes(1)}`,
+    `<mc:AlternateContent>${formulas}</mc:AlternateContent><p:spTgt spid="5" />${comes(1)}`,
   ],
   'a formula in the right half of a table': [
     `<p:graphicFrame><p:nvGraphicFramePr><p:cNvGraphicFramePr /></p:nvGraphicFramePr><p:xfrm>${size}</p:xfrm>${halves}</p:graphicFrame>`,
