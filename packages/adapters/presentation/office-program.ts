@@ -24,7 +24,8 @@ async function officeFolders(): Promise<readonly string[]> {
 }
 
 async function canSteer(python: string): Promise<boolean> {
-  return run(python, ['-c', 'import uno'], { timeout: 10_000 }).then(
+  // It would take modules from where the studio was started: somebody's "re.py" there, and there were no slides.
+  return run(python, ['-c', 'import uno'], { timeout: 10_000, cwd: '/' }).then(
     () => true,
     () => false,
   )
