@@ -4,9 +4,11 @@ import contextlib
 import posixpath
 import re
 import zipfile
+from xml.etree.ElementTree import Element
 
 import unreadable
-from elements import find, parse, to_xml
+from elements import find, parse, put_outlines_aside, put_outlines_back, to_xml
+from sizes import keep_sizes, styles_in
 
 DRAWN = re.compile(r'ppt/(presentation|(slides|slideLayouts|slideMasters)/[^/]+|diagrams/drawing[^/]+|charts/chart[^/]+)\.xml')
 QUESTIONS = []
@@ -33,26 +35,44 @@ class Deck:
         self.changed = {}  # Parts that the office couldn't read.
         self.answers = {}  # Of each part to all questions.
         self.slides = []  # Their answers, as they follow each other.
+        self.is_understood = True  # Each part of it.
         self.has_moving_pictures = False
         with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:
-            usual = find(parse(package.read('ppt/presentation.xml')), 'p:defaultTextStyle', 'a:lvl1pPr', 'a:defRPr')
-            usual_size = 1800 if usual is None else int(usual.get('sz', 1800))
-            for name in package.namelist():
+            self.style = find(parse(package.read('ppt/presentation.xml')), 'p:defaultTextStyle')
+            self.designs = {}  # The styles of layouts and masters.
+            for name in sorted(package.namelist()):  # These come before the slides.
                 if DRAWN.fullmatch(name):
-                    with contextlib.suppress(Exception):
-                        part = parse(package.read(name))
-                        if unreadable.mend(part, links, usual_size):
-                            self.changed[name] = to_xml(part)
-                        self.answers[name] = {ask: ask(part) for ask in QUESTIONS}
+                    self.answers[name] = self.read(name, package, links)
                 elif name.lower().endswith('.gif'):
                     self.has_moving_pictures = True
-                    picture = package.read(name) if is_printed else b''
-                    if (still := unreadable.first_picture(picture)) != picture:
-                        self.changed[name] = still
+                    if is_printed:
+                        with contextlib.suppress(Exception):
+                            picture = package.read(name)
+                            if (still := unreadable.first_picture(picture)) != picture:
+                                self.changed[name] = still
             self.slides = [self.answers[name] for name in slides_in(package)]
 
+    def read(self, name, package, links):
+        """Keeps the part if it had to be changed, and answers the questions."""
+        try:
+            xml, outlines = put_outlines_aside(package.read(name))
+            part = parse(xml)
+        except Exception:
+            self.is_understood = False
+            return {ask: ask(Element('p:sld')) for ask in QUESTIONS}
+        usual = find(self.style, 'a:lvl1pPr', 'a:defRPr')
+        is_changed = unreadable.mend(part, links, 1800 if usual is None else int(usual.get('sz', 1800)))
+        with contextlib.suppress(Exception):
+            if name.startswith('ppt/slides/'):
+                is_changed |= keep_sizes(part, name, package, self.designs, self.style)
+            elif name.startswith('ppt/slide'):
+                self.designs[name] = styles_in(part)
+        if is_changed:
+            self.changed[name] = put_outlines_back(to_xml(part), outlines)
+        return {ask: ask(part) for ask in QUESTIONS}
+
     def may(self, ask):
-        return not self.slides or any(part[ask] for part in self.answers.values())
+        return not (self.slides and self.is_understood) or any(part[ask] for part in self.answers.values())
 
     def pages(self, document, ask):
         """The slides of the opened deck that may need something."""

@@ -1,7 +1,11 @@
 """XML as elements whose names stand as decks write them: "a:rPr"."""
 
+import re
 from xml.etree import ElementTree
 from xml.parsers import expat
+
+OUTLINE = re.compile(rb'<a:pathLst>.*?(?:</a:pathLst>|\Z)', re.DOTALL)  # Looking for an end that isn't there, again and again, would take hours.
+LONG_OUTLINE = 1000
 
 
 def refuse(*_):
@@ -22,6 +26,23 @@ def parse(xml):
 
 def to_xml(tree):
     return ElementTree.tostring(tree, 'utf-8', xml_declaration=True)
+
+
+def put_outlines_aside(xml):
+    """Maps and drawings consist of points. As elements these would take ten times the memory, and nobody asks for them."""
+    outlines = []
+
+    def put_aside(outline):
+        if len(outline[0]) < LONG_OUTLINE:
+            return outline[0]
+        outlines.append(outline[0])
+        return b'<a:pathLst outline="%d" />' % (len(outlines) - 1)
+
+    return OUTLINE.sub(put_aside, xml), outlines
+
+
+def put_outlines_back(xml, outlines):
+    return re.sub(rb'<a:pathLst outline="(\d+)" />', lambda place: outlines[int(place[1])], xml)
 
 
 def find(element, *names):

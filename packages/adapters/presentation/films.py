@@ -26,14 +26,14 @@ def begins_by_itself(slide):
 @question
 def seconds(slide):
     """How long it stands, where it passes by itself."""
-    passing = next(slide.iter('p:transition'), None)
-    return int(passing.get('advTm')) / 1000 if passing is not None and passing.get('advTm') else None
+    time = next((passing.get('advTm', '') for passing in slide.iter('p:transition')), '')
+    return int(time) / 1000 if time.isdecimal() else None
 
 
 @question
 def film_seconds(slide):
     lengths = [time.get('dur', '') for film in slide.iter('p:cmd') for time in film.iter('p:cTn')]
-    return max((int(length) / 1000 for length in lengths if length.isdigit()), default=0)
+    return max((int(length) / 1000 for length in lengths if length.isdecimal()), default=0)
 
 
 def keep_times(pages, slides):

@@ -8,7 +8,6 @@ import unohelper
 from com.sun.star.task import XInteractionHandler2
 
 from deck import question
-from sizes import has_smaller_texts, keep_sizes
 from steering import Refusal, create, folder, values
 
 
@@ -67,6 +66,4 @@ def load(deck, **how):
     usual.ParaIsHangingPunctuation = True
     # The office makes cells as high as this asks for, but would draw higher lines of Asian letters in them: the last ones were cut off.
     usual.FontIndependentLineSpacing = any(slide[has_asian_letters] for slide in deck.slides)
-    for slide in deck.pages(opened, has_smaller_texts) if deck.changed else ():
-        keep_sizes(slide)
     return opened

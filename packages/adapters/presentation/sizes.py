@@ -1,41 +1,87 @@
 """Keeps texts that were too long as small as PowerPoint has made them. The office has its own measure: lines break anew, or all is tiny."""
 
-from com.sun.star.beans.PropertyState import AMBIGUOUS_VALUE
-from com.sun.star.style.LineSpacingMode import PROP
+import posixpath
+from copy import deepcopy
+from xml.etree.ElementTree import Element
 
-from deck import question
-from unreadable import SMALLER
+from elements import find, parse
+from unreadable import percent
 
-LETTER_SIZES = 'CharHeight', 'CharHeightAsian', 'CharHeightComplex'  # The last is for Arabic and Hebrew.
-
-
-@question
-def has_smaller_texts(slide):
-    return any(names.get('name', '').startswith(SMALLER) for names in slide.iter('p:cNvPr'))
+TITLES = 'title', 'ctrTitle'
+SPACES = {'a:spcAft': '0%', 'a:spcBef': '0%', 'a:lnSpc': '100%'}
 
 
-def keep_sizes(slide):
-    """The office is slow to hand out shapes, paragraphs and their parts. Maps have thousands of shapes, and songs hundreds of slides."""
-    shapes = slide.Links
-    for name in shapes.ElementNames:
-        if not name.startswith(SMALLER):
-            continue
-        shape = shapes.getByName(name)
-        # Where nobody has filled the place of a table or film, the deck has a text that the office lacks.
-        if not hasattr(shape, 'createTextCursor'):
-            continue
-        scale, closer, differs, _ = map(float, name.removeprefix(SMALLER).split())
-        whole = shape.createTextCursor()
-        whole.gotoStart(False)
-        whole.gotoEnd(True)
-        if scale < 100:
-            is_mixed = AMBIGUOUS_VALUE in whole.getPropertyStates(LETTER_SIZES)
-            for part in [part for paragraph in shape for part in paragraph] if is_mixed else [whole]:
-                sizes = part.getPropertyValues(LETTER_SIZES)
-                # PowerPoint takes whole points.
-                part.setPropertyValues(LETTER_SIZES, tuple(float(int(size * scale / 100 + 0.5)) for size in sizes))
-        for paragraph in shape if differs else [whole]:
-            lines = paragraph.ParaLineSpacing
-            if lines.Mode == PROP:
-                lines.Height -= round(closer)
-                paragraph.ParaLineSpacing = lines
+def is_smaller(text):
+    measure = find(text, 'a:bodyPr', 'a:normAutofit')
+    return measure is not None and len(measure.attrib) > 0
+
+
+def place_of(shape):
+    """Where the design says how its text looks: whether that is a title, and its number."""
+    place = find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph')
+    return None if place is None else (place.get('type') in TITLES, place.get('idx', '0'))
+
+
+def styles_in(design):
+    """Those of a layout or master, by place. A master has one more for all titles, and one for all other places."""
+    styles = {place_of(shape): find(shape, 'p:txBody', 'a:lstStyle') for shape in design.iter('p:sp')}
+    return styles | {is_title: find(design, 'p:txStyles', kind) for is_title, kind in ((True, 'p:titleStyle'), (False, 'p:bodyStyle'))}
+
+
+def related(package, part, kind):
+    """The layout of a slide, or the master of a layout."""
+    folder, name = posixpath.split(part)
+    links = parse(package.read(f'{folder}/_rels/{name}.rels'))
+    return next((posixpath.normpath(posixpath.join('/', folder, link.get('Target')))[1:] for link in links if link.get('Type').endswith(kind)), '')
+
+
+def first(found, usual):
+    return next((one for one in found if one is not None), usual)
+
+
+def write_out(text, styles):
+    """What it has of its sizes from elsewhere. The closest style comes first."""
+    own = find(text, 'a:lstStyle')
+    if own is None:
+        text.insert(1, own := Element('a:lstStyle'))
+    for level in sorted({f"a:lvl{int(look.get('lvl', 0)) + 1}pPr" for look in text.iter('a:pPr')} | {'a:lvl1pPr'}):
+        if (look := find(own, level)) is None:
+            own.append(look := Element(level))
+        if (letters := find(look, 'a:defRPr')) is None:
+            look.append(letters := Element('a:defRPr'))
+        looks = [look, *(find(style, level) for style in styles)]
+        letters.set('sz', first((style.get('sz') for style in (find(look, 'a:defRPr') for look in looks) if style is not None), '1800'))
+        for kind, usual in SPACES.items():
+            if find(look, kind) is None:
+                look.insert(0, deepcopy(first((find(other, kind) for other in looks), parse(f'<{kind}><a:spcPct val="{usual}"/></{kind}>'))))
+
+
+def make_smaller(text, scale, closer):
+    for look in text.iter():
+        if look.get('sz') and scale < 100:
+            # PowerPoint takes whole points.
+            look.set('sz', str(int(int(look.get('sz')) * scale / 10_000 + 0.5) * 100))
+        if look.tag in SPACES and (share := find(look, 'a:spcPct')) is not None:
+            now = percent(share.get('val'))
+            # Paragraphs stay as far apart, although that is measured by their letters.
+            share.set('val', str(round(1000 * (now - closer if look.tag == 'a:lnSpc' else now * 100 / scale))))
+
+
+def keep_sizes(slide, name, package, designs, usual):
+    """Whether there were such texts. The designs hold the styles of all layouts and masters by name, and `usual` is that of the whole deck."""
+    shapes = [shape for shape in slide.iter('p:sp') if is_smaller(find(shape, 'p:txBody'))]
+    layout = related(package, name, '/slideLayout') if shapes else ''
+    master = related(package, layout, '/slideMaster') if layout else ''
+    for shape in shapes:
+        styles = [usual]
+        if master and (place := place_of(shape)) is not None:
+            is_title, _ = place
+            on_master = designs[master]
+            styles = [designs[layout].get(place), on_master.get((is_title, '0' if is_title else '1')), on_master[is_title], usual]
+        text = find(shape, 'p:txBody')
+        measure = find(text, 'a:bodyPr', 'a:normAutofit')
+        scale, closer = percent(measure.get('fontScale', '100%')), percent(measure.get('lnSpcReduction', '0%'))
+        write_out(text, styles)
+        measure.tag, measure.attrib = 'a:noAutofit', {}
+        make_smaller(text, scale, closer)
+    return len(shapes) > 0

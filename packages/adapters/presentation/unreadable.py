@@ -3,6 +3,8 @@
 Each function knows one fault. It gets a slide, layout, master, diagram or chart, mends it, and yields the elements that it has changed."""
 
 import re
+from contextlib import suppress
+from functools import partial
 from math import isclose
 from xml.etree.ElementTree import Element
 
@@ -22,7 +24,6 @@ LACKING = {
 }
 
 INCH = 914_400
-SMALLER = 'Smaller by PowerPoint: '  # Begins the name of a shape whose text is so.
 
 
 def percent(share):
@@ -88,20 +89,6 @@ def lost_spaces(part):
         if space is not None and space.get('val') != '0' and frame.get('spcFirstLastPara') == '1':
             frame.set('tIns', str(int(frame.get('tIns', 45_720)) + int(space.get('val')) * 127))
             yield text
-
-
-def forgotten_sizes(part):
-    """How much smaller PowerPoint has made a text that was too long, and how much closer its lines. The office finds its shape by the name."""
-    shapes = find(part, 'p:cSld', 'p:spTree') if part.tag == 'p:sld' else None
-    for place, shape in enumerate(() if shapes is None else shapes):
-        measure = find(shape, 'p:txBody', 'a:bodyPr', 'a:normAutofit')
-        if measure is not None and measure.attrib:
-            scale, closer = percent(measure.get('fontScale', '100%')), percent(measure.get('lnSpcReduction', '0%'))
-            # Without these all lines of a text are as far apart.
-            differs = any(look.tag == 'a:lnSpc' or look.get('lvl', '0') != '0' for look in find(shape, 'p:txBody').iter())
-            find(shape, 'p:nvSpPr', 'p:cNvPr').set('name', f'{SMALLER}{scale} {closer} {differs:d} {place}')
-            measure.tag, measure.attrib = 'a:noAutofit', {}
-            yield shape
 
 
 def high_capitals(part):
@@ -317,7 +304,6 @@ FAULTS = (
     boxes_for_arrows,
     distant_tabs,
     lost_spaces,
-    forgotten_sizes,
     high_capitals,
     black_letters,
     grey_pictures,
@@ -336,8 +322,12 @@ FAULTS = (
 
 def mend(part, with_links, usual_size=1800):
     """Whether there was something to mend. The size is that of letters that have none of their own."""
-    faults = FAULTS if with_links else (*FAULTS, colourless_links)
-    return len([*uneven_rows(part, usual_size), *(mended for fault in faults for mended in fault(part))]) > 0
+    mended = 0
+    for fault in (partial(uneven_rows, usual_size=usual_size), *FAULTS, *(() if with_links else (colourless_links,))):
+        with suppress(Exception):  # What one of them doesn't understand is left as it is, and the others go on.
+            for _ in fault(part):
+                mended += 1
+    return mended > 0
 
 
 def first_picture(gif):
