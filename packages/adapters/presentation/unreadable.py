@@ -139,12 +139,18 @@ def squeezed_pictures(part):
 
 
 def hidden_areas(part):
-    """Of areas that aren't stacked the office draws the first one last: it would cover all lower ones."""
+    """Of areas that aren't stacked the office draws the first one last: it would cover all lower ones. Those on another scale stay there: their
+    numbers would read wrong."""
     charts = [chart for chart in part.iter('c:areaChart') if find(chart, 'c:grouping').get('val') == 'standard']
-    places = [(chart, place) for chart in charts for place, area in enumerate(chart) if area.tag == 'c:ser']
-    areas = [chart[place] for chart, place in places]
-    if len(areas) > 1:
-        for (chart, place), area in zip(places, reversed(areas)):
+    scales = {find(axis, 'c:axId').get('val'): find(axis, 'c:scaling', 'c:max') for axis in part.iter('c:valAx')}
+    ends = [scales[axis.get('val')] for chart in charts for axis in chart if axis.tag == 'c:axId' and axis.get('val') in scales]
+    is_one_scale = None not in ends and all(isclose(float(end.get('val')), float(ends[0].get('val')), rel_tol=0.1) for end in ends)
+    for end in ends if is_one_scale else ():
+        end.set('val', ends[0].get('val'))
+    for together in [charts] if is_one_scale else [[chart] for chart in charts]:
+        places = [(chart, place) for chart in together for place, area in enumerate(chart) if area.tag == 'c:ser']
+        areas = [chart[place] for chart, place in places]
+        for (chart, place), area in zip(places, reversed(areas)) if len(areas) > 1 else ():
             chart[place] = area
             yield area
 
@@ -161,6 +167,10 @@ def moving_arrows(part):
             yield arrow
 
 
+def is_rectangle(outline):
+    return all(len({point.get(side) for point in outline.iter('a:pt')}) == 2 for side in 'xy')
+
+
 def upright_pictures(part):
     """What fills a turned shape, as all pictures of Canva do, would not turn with it. Pictures do."""
     corners = ['a:moveTo', *['a:lnTo'] * 4, 'a:close']
@@ -168,8 +178,8 @@ def upright_pictures(part):
         names, look = find(shape, 'p:nvSpPr'), find(shape, 'p:spPr')
         frame, picture, outline = find(look, 'a:xfrm'), find(look, 'a:blipFill'), find(look, 'a:custGeom', 'a:pathLst', 'a:path')
         is_turned = None not in (frame, picture, outline) and frame.get('rot') and not picture.attrib
-        if is_turned and [step.tag for step in outline] == corners and next(shape.iter('a:t'), None) is None:
-            look[:] = [frame, Element('a:prstGeom', prst='rect')]
+        if is_turned and [step.tag for step in outline] == corners and is_rectangle(outline) and next(shape.iter('a:t'), None) is None:
+            look[:] = [frame, Element('a:prstGeom', prst='rect'), *(part for part in look if part.tag == 'a:ln')]
             names.tag, find(names, 'p:cNvSpPr').tag, picture.tag = 'p:nvPicPr', 'p:cNvPicPr', 'p:blipFill'
             shape.tag, shape[:] = 'p:pic', [names, picture, look]
             yield shape

@@ -12,9 +12,13 @@ for part in json.load(sys.stdin):
     print(to_xml(master).decode().split('p:sldMaster>')[1][:-2])
 `
 
-const corner = '<a:lnTo />'
-const outline = `<a:custGeom><a:pathLst><a:path><a:moveTo />${corner.repeat(4)}<a:close /></a:path></a:pathLst></a:custGeom>`
+const outlineOf = (...[first = '', ...corners]: string[]) =>
+  `<a:custGeom><a:pathLst><a:path><a:moveTo>${first}</a:moveTo>${corners.map((corner) => `<a:lnTo>${corner}</a:lnTo>`).join('')}<a:close /></a:path></a:pathLst></a:custGeom>`
+const at = (x: number, y: number) => `<a:pt x="${x}" y="${y}" />`
+const outline = outlineOf(at(0, 0), at(4, 0), at(4, 2), at(0, 2), at(0, 0))
+const rhombus = outlineOf(at(2, 0), at(4, 1), at(2, 2), at(0, 1), at(2, 0))
 const turned = '<a:xfrm rot="5400000" />'
+const inRhombus = `<p:sp><p:nvSpPr /><p:spPr>${turned}${rhombus}<a:blipFill /></p:spPr></p:sp>`
 const size = '<a:ext cx="400" cy="50" />'
 const formula = '<a:tc><a:tcPr><a:blipFill><a:stretch><a:fillRect l="-100000" /></a:stretch></a:blipFill></a:tcPr></a:tc>'
 const halves = `${'<a:gridCol w="200" />'.repeat(2)}<a:tr h="50"><a:tc />${formula}</a:tr>`
@@ -28,6 +32,14 @@ const ownFrame = (form: string, turn = '') => {
     `<dsp:spTree>${inDiagram(shape, `<dsp:txBody /><dsp:txXfrm${turn}><a:off /></dsp:txXfrm>`)}</dsp:spTree>`,
     `<dsp:spTree>${inDiagram(shape, '')}${inDiagram(frame, '<dsp:txBody />')}</dsp:spTree>`,
   ]
+}
+const areasTo = (first: number, second: number, areas = [1, 2]) => {
+  const axis = (end: number, id: number) =>
+    `<c:valAx><c:axId val="${id}" /><c:scaling><c:max val="${end}" /></c:scaling></c:valAx>`
+  const charts = areas.map(
+    (area, index) => `<c:areaChart><c:grouping val="standard" /><c:ser>${area}</c:ser><c:axId val="${index}" /></c:areaChart>`,
+  )
+  return `${charts.join('')}${axis(first, 0)}${axis(second, 1)}`
 }
 const numbers = '<c:val><c:ptCount val="1" /></c:val>'
 const unseen =
@@ -76,6 +88,8 @@ const FAULTS = {
     '<c:areaChart><c:grouping val="standard" /><c:ser>1</c:ser><c:ser>2</c:ser></c:areaChart>',
     '<c:areaChart><c:grouping val="standard" /><c:ser>2</c:ser><c:ser>1</c:ser></c:areaChart>',
   ],
+  'areas on two scales': [areasTo(80, 9), areasTo(80, 9)],
+  'areas on nearly the same scale': [areasTo(80, 79), areasTo(80, 80, [2, 1])],
   'a curved arrow': [
     '<p:cxnSp><p:spPr><a:prstGeom prst="curvedConnector3" /></p:spPr></p:cxnSp>',
     '<p:sp><p:spPr><a:prstGeom prst="curvedConnector3" /></p:spPr></p:sp>',
@@ -84,6 +98,7 @@ const FAULTS = {
     `<p:sp><p:nvSpPr><p:cNvSpPr /></p:nvSpPr><p:spPr>${turned}${outline}<a:blipFill><a:blip /></a:blipFill></p:spPr></p:sp>`,
     `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:blip /></p:blipFill><p:spPr>${turned}<a:prstGeom prst="rect" /></p:spPr></p:pic>`,
   ],
+  'a picture that fills a turned rhombus': [inRhombus, inRhombus],
   'a formula in a list': [
     '<mc:AlternateContent><mc:Choice><a14:m /></mc:Choice><mc:Fallback><a:p /></mc:Fallback></mc:AlternateContent>',
     '<mc:AlternateContent><mc:Fallback><a:p><a:pPr><a:buNone /></a:pPr></a:p></mc:Fallback></mc:AlternateContent>',
