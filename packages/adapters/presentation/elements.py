@@ -51,3 +51,8 @@ def find(element, *names):
         if element is not None:
             element = next((child for child in element if child.tag == name), None)
     return element
+
+
+def percent(share):
+    """Decks write "92500" or "92.5%"."""
+    return float(share[:-1]) if share.endswith('%') else int(share) / 1000

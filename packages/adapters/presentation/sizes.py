@@ -4,8 +4,7 @@ import posixpath
 from copy import deepcopy
 from xml.etree.ElementTree import Element
 
-from elements import find, parse
-from unreadable import percent
+from elements import find, parse, percent
 
 TITLES = 'title', 'ctrTitle'
 SPACES = {'a:spcAft': '0%', 'a:spcBef': '0%', 'a:lnSpc': '100%'}

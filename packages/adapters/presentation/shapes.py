@@ -1,0 +1,109 @@
+"""Shapes that the office would show otherwise, with pictures, arrows, formulas and diagrams."""
+
+from xml.etree.ElementTree import Element
+
+from elements import find, parse, percent
+
+
+def grey_pictures(part):
+    """Those with a gradient over them, like the wave of "Concourse": it stands for both."""
+    for shape in part.iter('p:spPr'):
+        picture, gradient = find(shape, 'a:blipFill'), find(shape, 'a:effectLst', 'a:fillOverlay')
+        if None not in (picture, gradient):
+            shape[list(shape).index(picture)] = gradient[0]
+            find(shape, 'a:effectLst').remove(gradient)
+            yield shape
+
+
+def dark_pictures(part):
+    """Those that fill shapes and were washed out, like the wall of "Badge": black titles could not be read on them. Two colours do the same."""
+    for shape in part.iter('p:spPr'):
+        look = find(shape, 'a:blipFill', 'a:blip', 'a:lum')
+        if look is not None and (look.get('bright'), look.get('contrast')) == ('70000', '-70000'):
+            look.tag, look.attrib = 'a:duotone', {}
+            look[:] = Element('a:srgbClr', val='CBCBCB'), Element('a:srgbClr', val='FFFFFF')
+            yield shape
+
+
+def squeezed_pictures(part):
+    """PowerPoint cuts them to the shapes that its designs have for them, and may take in a hair too much at one side. Then the office would
+    squeeze the whole picture into the shape."""
+    for cut in part.iter('a:srcRect'):
+        for side in [side for side, place in cut.items() if -1 < percent(place) < 0]:
+            del cut.attrib[side]
+            yield cut
+
+
+def moving_arrows(part):
+    """One that ties two shapes together would leave and meet them elsewhere, and one that is bent or curved go other ways, through what is
+    written there. Shapes stay as they are drawn."""
+    for arrow in list(part.iter('p:cxnSp')):
+        ties, form = find(arrow, 'p:nvCxnSpPr', 'p:cNvCxnSpPr'), find(arrow, 'p:spPr', 'a:prstGeom')
+        kind = '' if form is None else form.get('prst', '')
+        # A level line would lean a little: thin ones would be paler at one end.
+        if (ties is not None and len(ties)) or kind not in ('line', 'straightConnector1'):
+            arrow.tag = 'p:sp'
+            yield arrow
+
+
+def is_rectangle(outline):
+    return all(len({point.get(side) for point in outline.iter('a:pt')}) == 2 for side in 'xy')
+
+
+def upright_pictures(part):
+    """What fills a turned shape, as all pictures of Canva do, would not turn with it. Pictures do."""
+    corners = ['a:moveTo', *['a:lnTo'] * 4, 'a:close']
+    for shape in part.iter('p:sp'):
+        names, look = find(shape, 'p:nvSpPr'), find(shape, 'p:spPr')
+        frame, picture, outline = find(look, 'a:xfrm'), find(look, 'a:blipFill'), find(look, 'a:custGeom', 'a:pathLst', 'a:path')
+        is_turned = None not in (frame, picture, outline) and frame.get('rot') and not picture.attrib
+        if is_turned and [step.tag for step in outline] == corners and is_rectangle(outline) and next(shape.iter('a:t'), None) is None:
+            look[:] = [frame, Element('a:prstGeom', prst='rect'), *(part for part in look if part.tag == 'a:ln')]
+            names.tag, find(names, 'p:cNvSpPr').tag, picture.tag = 'p:nvPicPr', 'p:cNvPicPr', 'p:blipFill'
+            shape.tag, shape[:] = 'p:pic', [names, picture, look]
+            yield shape
+
+
+def missing_formulas(part):
+    """PowerPoint's own picture of such a text follows it. The space that is written on it would get the bullet of a list."""
+    for either in part.iter('mc:AlternateContent'):
+        text, picture = find(either, 'mc:Choice'), find(either, 'mc:Fallback')
+        if None not in (text, picture) and len(picture) and next(text.iter('a14:m'), None) is not None:
+            either.remove(text)
+            for space in picture.iter('a:p'):
+                space.insert(0, parse('<a:pPr><a:buNone/></a:pPr>'))
+            # Where paragraphs come one after another, the picture comes with the first one.
+            pictures = {names.get('id') for names in picture.iter('p:cNvPr')}
+            for target in part.iter('p:spTgt'):
+                first = find(target, 'p:txEl', 'p:pRg')
+                if target.get('spid') in pictures and first is not None and first.get('st') == '0':
+                    target[:] = []
+            yield either
+
+
+def unwanted_shadows(part):
+    """Those that were taken from a shape would come back from its style."""
+    for kind in ('p:sp', 'p:cxnSp', 'p:pic'):
+        for shape in part.iter(kind):
+            effects, style = find(shape, 'p:spPr', 'a:effectLst'), find(shape, 'p:style', 'a:effectRef')
+            if None not in (effects, style) and len(effects) == 0 and style.get('idx') != '0':
+                style.set('idx', '0')
+                yield shape
+
+
+def texts_over_each_other(part):
+    """What a slice of a diagram says would stand in the middle of the whole circle, and what a shape says that was turned round beside a
+    picture would begin under that. It gets a frame of its own."""
+    for shapes in part.iter('dsp:spTree'):
+        for place, shape in reversed(list(enumerate(shapes))):
+            form, frame = find(shape, 'dsp:spPr', 'a:prstGeom'), find(shape, 'dsp:txXfrm')
+            if None in (form, frame) or form.get('prst') != 'pie' and frame.get('rot') != '10800000':
+                continue
+            frame.tag, frame.attrib = 'a:xfrm', {}
+            look = parse('<dsp:spPr><a:prstGeom prst="rect"/><a:noFill/><a:ln><a:noFill/></a:ln></dsp:spPr>')
+            look.insert(0, frame)
+            text = Element('dsp:sp', shape.attrib)
+            text.extend(look if child.tag == 'dsp:spPr' else child for child in shape if child is not frame)
+            shape[:] = [child for child in shape if child.tag != 'dsp:txBody' and child is not frame]
+            shapes.insert(place + 1, text)
+            yield shape

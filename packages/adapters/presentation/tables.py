@@ -1,0 +1,50 @@
+"""Tables that the office would show otherwise."""
+
+from math import isclose
+from xml.etree.ElementTree import Element
+
+from elements import find, parse, percent
+
+
+def uneven_rows(part, usual_size):
+    """PowerPoint makes lines 1.2 times as high as their letters. In tables the office would make them as high as their font asks for: with
+    "Calibri" rows came lower, and texts touched the line above. Of lines that are much further apart PowerPoint makes the first one lower:
+    these stay as they are."""
+    for paragraph in (paragraph for table in part.iter('a:tbl') for paragraph in table.iter('a:p')):
+        letters = [*paragraph.iter('a:rPr')] or paragraph.iter('a:endParaRPr')
+        size = max((int(look.get('sz', usual_size)) for look in letters), default=usual_size)
+        spacing = find(paragraph, 'a:pPr', 'a:lnSpc')
+        share = 100 if spacing is None else percent(spacing[0].get('val'))
+        if 50 < share <= 120:
+            if (look := find(paragraph, 'a:pPr')) is None:
+                paragraph.insert(0, look := Element('a:pPr'))
+            lines = parse(f'<a:lnSpc><a:spcPts val="{round(size * share * 0.012)}"/></a:lnSpc>')
+            look[:] = [lines, *(part for part in look if part is not spacing)]
+            yield paragraph
+
+
+def picture_behind(table):
+    """PowerPoint's own one of a table with formulas. Their cells are windows on it."""
+    size = find(table, 'p:xfrm', 'a:ext')
+    for row in table.iter('a:tr'):
+        for column, cell in zip(table.iter('a:gridCol'), row):
+            picture = find(cell, 'a:tcPr', 'a:blipFill')
+            window = find(picture, 'a:stretch', 'a:fillRect')
+            if window is not None and window.attrib:
+                left, top, right, bottom = (int(window.get(side, 0)) / -100_000 for side in 'ltrb')
+                width, height = int(column.get('w')) * (left + 1 + right), int(row.get('h')) * (top + 1 + bottom)
+                if isclose(width, int(size.get('cx')), rel_tol=0.02) and isclose(height, int(size.get('cy')), rel_tol=0.02):
+                    return picture
+    return None
+
+
+def tables_within_cells(part):
+    """The office would squeeze the picture of the whole table into each cell with a formula. It takes the place of the table."""
+    for table in list(part.iter('p:graphicFrame')):
+        if (picture := picture_behind(table)) is not None:
+            names, frame, look = find(table, 'p:nvGraphicFramePr'), find(table, 'p:xfrm'), Element('p:spPr')
+            look[:] = [frame, Element('a:prstGeom', prst='rect')]
+            names.tag, find(names, 'p:cNvGraphicFramePr').tag = 'p:nvPicPr', 'p:cNvPicPr'
+            picture.tag, frame.tag, find(picture, 'a:stretch', 'a:fillRect').attrib = 'p:blipFill', 'a:xfrm', {}
+            table.tag, table[:] = 'p:pic', [names, picture, look]
+            yield table

@@ -1,0 +1,111 @@
+"""Texts that the office would show otherwise: bullets, tabs, spaces, colours."""
+
+from elements import find, parse
+
+
+def numbered(first, last):
+    """The letters of a font by their numbers. Decks name them in two ways."""
+    return {chr(page + code) for page in (0, 0xF000) for code in range(first, last + 1)}
+
+
+# Of fonts that the system lacks: what nothing there takes the place of, and what is closest to it.
+LACKING = {
+    'Wingdings': (numbered(0xA7, 0xA7), '▪'),  # Something does, but stands too high.
+    'Wingdings 2': (numbered(0x84, 0x96), '•'),
+    'Wingdings 3': (numbered(0x80, 0xC4), '►'),
+}
+
+INCH = 914_400
+
+
+def paragraphs(part):
+    """How they look, and those of each level of a style."""
+    for level in ('a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))):
+        yield from part.iter(level)
+
+
+def bullets(part):
+    """Each behind what it belongs to."""
+    for paragraph in paragraphs(part):
+        if (bullet := find(paragraph, 'a:buChar')) is not None:
+            yield paragraph, bullet
+
+
+def boxes_for_bullets(part):
+    """"Frame", "Wisp" and others take theirs from fonts that the system lacks."""
+    for paragraph, bullet in bullets(part):
+        font = find(paragraph, 'a:buFont')
+        lacking, closest = LACKING.get('' if font is None else font.get('typeface'), ((), ''))
+        if bullet.get('char') in lacking:
+            font.attrib = {'typeface': 'Arial'}
+            bullet.set('char', closest)
+            yield paragraph
+
+
+def boxes_for_hyphens(part):
+    """A bullet that somebody has typed has the letters of its text. The office looks for it in the font of the theme's own bullets."""
+    for paragraph, _ in bullets(part):
+        if (letters := find(paragraph, 'a:buFontTx')) is not None:
+            letters.tag, letters.attrib = 'a:buFont', {'typeface': 'Arial'}
+            yield paragraph
+
+
+def boxes_for_arrows(part):
+    """PowerPoint makes an arrow of "-->" that only "Wingdings" has. Between Asian letters nothing takes its place."""
+    for run in part.iter('a:r'):
+        font, text = find(run, 'a:rPr', 'a:sym'), find(run, 'a:t')
+        if None not in (font, text) and font.get('typeface') == 'Wingdings' and '\uF0E0' in (text.text or ''):
+            text.text = text.text.replace('\uF0E0', '→')
+            yield run
+
+
+def distant_tabs(part):
+    """The office has them an inch apart, whatever the deck says: footers broke in two."""
+    for paragraph in paragraphs(part):
+        distance = int(paragraph.get('defTabSz', INCH))
+        if distance not in (0, INCH) and find(paragraph, 'a:tabLst') is None:
+            tabs = ''.join(f'<a:tab pos="{distance * number}" algn="l"/>' for number in range(1, 21))
+            paragraph.append(parse(f'<a:tabLst>{tabs}</a:tabLst>'))
+            yield paragraph
+
+
+def lost_spaces(part):
+    """Decks from Google Slides have one above the first paragraph, too: texts stood too high."""
+    for text in part.iter('p:txBody'):
+        frame, space = find(text, 'a:bodyPr'), find(text, 'a:p', 'a:pPr', 'a:spcBef', 'a:spcPts')
+        if space is not None and space.get('val') != '0' and frame.get('spcFirstLastPara') == '1':
+            frame.set('tIns', str(int(frame.get('tIns', 45_720)) + int(space.get('val')) * 127))
+            yield text
+
+
+def high_capitals(part):
+    """Small ones, as "Mesh" has them, would come as high as the first of each word: lines broke anew."""
+    for kind in ('a:defRPr', 'a:rPr'):
+        for letters in part.iter(kind):
+            if letters.get('cap') == 'small' and letters.get('sz'):
+                letters.set('sz', str(int(letters.get('sz')) * 4 // 5))
+                yield letters
+
+
+def black_letters(part):
+    """Those whose style has a gradient, even one of a single colour, as in Microsoft's own templates."""
+    for style in part.iter('a:defRPr'):
+        gradient, colour = find(style, 'a:gradFill'), find(style, 'a:gradFill', 'a:gsLst', 'a:gs')
+        if colour is not None:
+            gradient.tag, gradient.attrib, gradient[:] = 'a:solidFill', {}, colour[:]
+            yield style
+
+
+def colourless_links(part):
+    """Where nobody can follow them they become text, which keeps its colour."""
+    for letters in part.iter('a:rPr'):
+        link = find(letters, 'a:hlinkClick')
+        if link is None:
+            continue
+        letters.remove(link)
+        letters.attrib.setdefault('u', 'sng')
+        # One that says more of itself has the colour of its text.
+        if len(link) == 0:
+            letters[:] = [part for part in letters if part.tag != 'a:solidFill']
+            letters.insert(0, parse('<a:solidFill><a:schemeClr val="hlink"/></a:solidFill>'))
+        yield letters
