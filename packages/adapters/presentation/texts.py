@@ -16,12 +16,12 @@ LACKING = {
 }
 
 INCH = 914_400
+LOOKS = {'a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))}
 
 
 def paragraphs(part):
     """How they look, and those of each level of a style."""
-    for level in ('a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))):
-        yield from part.iter(level)
+    return (look for look in part.iter() if look.tag in LOOKS)
 
 
 def bullets(part):
