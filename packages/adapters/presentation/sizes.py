@@ -49,10 +49,12 @@ def write_out(text, styles):
         if (letters := find(look, 'a:defRPr')) is None:
             look.append(letters := Element('a:defRPr'))
         looks = [look, *(find(style, level) for style in styles)]
-        letters.set('sz', first((style.get('sz') for style in (find(look, 'a:defRPr') for look in looks) if style is not None), '1800'))
+        sizes = [style.get('sz') for style in (find(other, 'a:defRPr') for other in looks) if style is not None]
+        letters.set('sz', first(sizes, '1800'))
         for kind, usual in SPACES.items():
             if find(look, kind) is None:
-                look.insert(0, deepcopy(first((find(other, kind) for other in looks), parse(f'<{kind}><a:spcPct val="{usual}"/></{kind}>'))))
+                space = first((find(other, kind) for other in looks), parse(f'<{kind}><a:spcPct val="{usual}"/></{kind}>'))
+                look.insert(0, deepcopy(space))
 
 
 def make_smaller(text, scale, closer):
@@ -66,21 +68,25 @@ def make_smaller(text, scale, closer):
             share.set('val', str(round(1000 * (now - closer if look.tag == 'a:lnSpc' else now * 100 / scale))))
 
 
+def styles_of(shape, layout, master, usual):
+    """All that say how its text looks, the closest first."""
+    place = place_of(shape)
+    if place is None:
+        return [usual]
+    is_title, _ = place
+    return [layout.get(place), master.get((is_title, '0' if is_title else '1')), master.get(is_title), usual]
+
+
 def keep_sizes(slide, name, package, designs, usual):
     """Whether there were such texts. The designs hold the styles of all layouts and masters by name, and `usual` is that of the whole deck."""
     shapes = [shape for shape in slide.iter('p:sp') if is_smaller(find(shape, 'p:txBody'))]
     layout = related(package, name, '/slideLayout') if shapes else ''
     master = related(package, layout, '/slideMaster') if layout else ''
     for shape in shapes:
-        styles = [usual]
-        if master and (place := place_of(shape)) is not None:
-            is_title, _ = place
-            on_master = designs[master]
-            styles = [designs[layout].get(place), on_master.get((is_title, '0' if is_title else '1')), on_master[is_title], usual]
         text = find(shape, 'p:txBody')
         measure = find(text, 'a:bodyPr', 'a:normAutofit')
         scale, closer = percent(measure.get('fontScale', '100%')), percent(measure.get('lnSpcReduction', '0%'))
-        write_out(text, styles)
+        write_out(text, styles_of(shape, designs.get(layout, {}), designs.get(master, {}), usual))
         measure.tag, measure.attrib = 'a:noAutofit', {}
         make_smaller(text, scale, closer)
     return len(shapes) > 0
