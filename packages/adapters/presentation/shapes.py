@@ -50,6 +50,16 @@ def is_rectangle(outline):
     return all(len({point.get(side) for point in outline.iter('a:pt')}) == 2 for side in 'xy')
 
 
+def cut_as_pictures(picture):
+    """What fills a shape says how far it reaches beyond that, a picture says how much of itself is missing."""
+    window = find(picture, 'a:stretch', 'a:fillRect')
+    if window is not None and window.attrib:
+        beyond = {side: max(0, -percent(window.get(side, '0'))) for side in 'ltrb'}
+        missing = {side: beyond[side] / (100 + beyond[side] + beyond[other]) for side, other in zip('ltrb', 'rblt')}
+        picture.insert(1, Element('a:srcRect', {side: str(round(share * 100_000)) for side, share in missing.items()}))
+        window.attrib = {}
+
+
 def upright_pictures(part):
     """What fills a turned shape, as all pictures of Canva do, would not turn with it. Pictures do."""
     corners = ['a:moveTo', *['a:lnTo'] * 4, 'a:close']
@@ -58,6 +68,7 @@ def upright_pictures(part):
         frame, picture, outline = find(look, 'a:xfrm'), find(look, 'a:blipFill'), find(look, 'a:custGeom', 'a:pathLst', 'a:path')
         is_turned = None not in (frame, picture, outline) and frame.get('rot') and not picture.attrib
         if is_turned and [step.tag for step in outline] == corners and is_rectangle(outline) and next(shape.iter('a:t'), None) is None:
+            cut_as_pictures(picture)
             look[:] = [frame, Element('a:prstGeom', prst='rect'), *(part for part in look if part.tag == 'a:ln')]
             names.tag, find(names, 'p:cNvSpPr').tag, picture.tag = 'p:nvPicPr', 'p:cNvPicPr', 'p:blipFill'
             shape.tag, shape[:] = 'p:pic', [names, picture, look]

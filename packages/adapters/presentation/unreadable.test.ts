@@ -19,6 +19,8 @@ const outline = outlineOf(at(0, 0), at(4, 0), at(4, 2), at(0, 2), at(0, 0))
 const rhombus = outlineOf(at(2, 0), at(4, 1), at(2, 2), at(0, 1), at(2, 0))
 const turned = '<a:xfrm rot="5400000" />'
 const inRhombus = `<p:sp><p:nvSpPr /><p:spPr>${turned}${rhombus}<a:blipFill /></p:spPr></p:sp>`
+const beyond = '<a:stretch><a:fillRect t="-150000" b="-50000" /></a:stretch>'
+const missing = '<a:srcRect l="0" t="50000" r="0" b="16667" /><a:stretch><a:fillRect /></a:stretch>'
 const size = '<a:ext cx="400" cy="50" />'
 const formula = '<a:tc><a:tcPr><a:blipFill><a:stretch><a:fillRect l="-100000" /></a:stretch></a:blipFill></a:tcPr></a:tc>'
 const halves = `${'<a:gridCol w="200" />'.repeat(2)}<a:tr h="50"><a:tc />${formula}</a:tr>`
@@ -95,8 +97,8 @@ const FAULTS = {
     '<p:sp><p:spPr><a:prstGeom prst="curvedConnector3" /></p:spPr></p:sp>',
   ],
   'a picture that fills a turned shape': [
-    `<p:sp><p:nvSpPr><p:cNvSpPr /></p:nvSpPr><p:spPr>${turned}${outline}<a:blipFill><a:blip /></a:blipFill></p:spPr></p:sp>`,
-    `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:blip /></p:blipFill><p:spPr>${turned}<a:prstGeom prst="rect" /></p:spPr></p:pic>`,
+    `<p:sp><p:nvSpPr><p:cNvSpPr /></p:nvSpPr><p:spPr>${turned}${outline}<a:blipFill><a:blip />${beyond}</a:blipFill></p:spPr></p:sp>`,
+    `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:blip />${missing}</p:blipFill><p:spPr>${turned}<a:prstGeom prst="rect" /></p:spPr></p:pic>`,
   ],
   'a picture that fills a turned rhombus': [inRhombus, inRhombus],
   'a formula in a list': [
