@@ -30,8 +30,9 @@ def slides_in(package):
 class Deck:
     """Some are no packages, as all old ones, or are made in other ways. Those tell nothing, and the office itself says what is damaged."""
 
-    def __init__(self, path, links=False, is_printed=False):
+    def __init__(self, path, office_version=0, links=False, is_printed=False):
         self.path = path
+        self.office_version = office_version
         self.changed = {}  # Parts that the office couldn't read.
         self.answers = {}  # Of each part to all questions.
         self.slides = []  # Their answers, as they follow each other.
@@ -61,7 +62,7 @@ class Deck:
             self.is_understood = False
             return {ask: ask(Element('p:sld')) for ask in QUESTIONS}
         usual = find(self.style, 'a:lvl1pPr', 'a:defRPr')
-        is_changed = unreadable.mend(part, links, 1800 if usual is None else int(usual.get('sz', 1800)))
+        is_changed = unreadable.mend(part, links, 1800 if usual is None else int(usual.get('sz', 1800)), self.office_version)
         with contextlib.suppress(Exception):
             if name.startswith('ppt/slides/'):
                 is_changed |= keep_sizes(part, name, package, self.designs, self.style)

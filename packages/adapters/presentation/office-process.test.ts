@@ -110,6 +110,11 @@ test('the dot between Japanese words is as wide as their letters', async () => {
   expect(await begins('編集・削除')).toBe(await begins('編集と削除'))
 })
 
+test('small capitals are four fifths as high as large ones', async () => {
+  const content = await drawing({ slides: [{ text: '</a:t></a:r><a:r><a:rPr sz="6000" cap="small"/><a:t>Доклад' }] })
+  expect(Math.min(...Array.from(content.matchAll(/(\S+) Tf/g), ([, size]) => Number(size)))).toBeCloseTo(48, 0)
+})
+
 test('an arrow between shapes stays where it is drawn', async () => {
   const slide = (tie: string) => `</a:t></a:r></a:p></p:txBody></p:sp>
     <p:cxnSp><p:nvCxnSpPr><p:cNvPr id="9" name=""/><p:cNvCxnSpPr>${tie}</p:cNvCxnSpPr><p:nvPr/></p:nvCxnSpPr>

@@ -8,14 +8,14 @@ import uno
 from deck import Deck
 from opening import load
 from signs import keep_emoji, may_have_signs
-from steering import values
+from steering import office_version, values
 
 MANY_BYTES = 64 * 1024 ** 2
 
 
 def export(path, pdf, links=False):
     """Every slide is a page, hidden ones too: otherwise all numbers after them would be wrong."""
-    deck = Deck(path, links, is_printed=True)
+    deck = Deck(path, office_version(), links, is_printed=True)
     opened = load(deck, Hidden=True)
     try:
         keep_emoji(opened, deck.pages(opened, may_have_signs))

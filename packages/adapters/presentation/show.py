@@ -11,7 +11,7 @@ from com.sun.star.presentation.EffectNodeType import MAIN_SEQUENCE
 from deck import Deck
 from films import begins_by_itself, has_films, keep_times
 from opening import load
-from steering import among_windows, end
+from steering import among_windows, end, office_version
 
 LONGEST_ARRIVAL = 3
 LONGEST_ANSWER = 0.5
@@ -80,7 +80,7 @@ def pages():
 def open_deck(path):
     global document
     # Never hidden: starting the show of a hidden document kills the office. Decks without films are open sooner on a thread of their own.
-    deck = Deck(path)
+    deck = Deck(path, office_version())
     document = among_windows(load, deck) if deck.may(has_films) else load(deck)
     keep_times(pages(), deck.slides)
     show = document.Presentation

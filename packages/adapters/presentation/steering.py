@@ -134,6 +134,13 @@ def values(**named):
     return tuple(PropertyValue(Name=name, Value=value) for name, value in named.items())
 
 
+def office_version():
+    """As 7.4 or 25.2."""
+    provider = create('com.sun.star.configuration.ConfigurationProvider')
+    place = values(nodepath='/org.openoffice.Setup/Product')
+    return float(provider.createInstanceWithArguments('com.sun.star.configuration.ConfigurationAccess', place).ooSetupVersion)
+
+
 class Errand(unohelper.Base, XCallback):
     def __init__(self, work):
         self.work = work

@@ -79,7 +79,7 @@ def lost_spaces(part):
 
 
 def high_capitals(part):
-    """Small ones, as "Mesh" has them, would come as high as the first of each word: lines broke anew."""
+    """Small ones, as "Mesh" has them, would come as high as the first of each word: lines broke anew. Newer offices have them."""
     for kind in ('a:defRPr', 'a:rPr'):
         for letters in part.iter(kind):
             if letters.get('cap') == 'small' and letters.get('sz'):

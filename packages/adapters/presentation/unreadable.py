@@ -35,7 +35,6 @@ FAULTS = (
     boxes_for_arrows,
     distant_tabs,
     lost_spaces,
-    high_capitals,
     black_letters,
     grey_pictures,
     dark_pictures,
@@ -51,10 +50,15 @@ FAULTS = (
 )
 
 
-def mend(part, with_links, usual_size=1800):
+def mend(part, with_links, usual_size=1800, office_version=0):
     """Whether there was something to mend. The size is that of letters that have none of their own."""
+    faults = [partial(uneven_rows, usual_size=usual_size), *FAULTS]
+    if office_version < 24:
+        faults.append(high_capitals)
+    if not with_links:
+        faults.append(colourless_links)
     mended = 0
-    for fault in (partial(uneven_rows, usual_size=usual_size), *FAULTS, *(() if with_links else (colourless_links,))):
+    for fault in faults:
         with suppress(Exception):  # What one of them doesn't understand is left as it is, and the others go on.
             for _ in fault(part):
                 mended += 1
