@@ -20,10 +20,15 @@ def question(ask):
     return ask
 
 
+def targets_in(package):
+    """The parts that the deck refers to, by the names of its links."""
+    links = parse(package.read('ppt/_rels/presentation.xml.rels'))
+    return {link.get('Id'): posixpath.join('/ppt', link.get('Target'))[1:] for link in links}
+
+
 def slides_in(package):
     """Their names, as they follow each other."""
-    links = parse(package.read('ppt/_rels/presentation.xml.rels'))
-    targets = {link.get('Id'): posixpath.join('/ppt', link.get('Target'))[1:] for link in links}
+    targets = targets_in(package)
     return [targets[slide.get('r:id')] for slide in parse(package.read('ppt/presentation.xml')).iter('p:sldId')]
 
 

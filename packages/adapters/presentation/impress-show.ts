@@ -5,6 +5,7 @@ import { deckFaults } from '#contracts/presentation/deck-faults.ts'
 import type { StartShow } from '#ports/presentation/show-program.ts'
 import { startOffice, type OfficeCommands } from './office-process.ts'
 import { requireOffice, type OfficeProgram } from './office-program.ts'
+import { bringsLetters } from './read-presentation.ts'
 
 export interface ShowScreen {
   readonly display: string
@@ -57,6 +58,7 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
     const program = await startOffice({
       office,
       display: screen.display,
+      lettersOf: (await bringsLetters(location)) ? location : undefined,
       environment: {
         // It finds no other way to a loudspeaker: neither past this output nor past the sound server.
         PULSE_SINK: output?.name ?? 'none',

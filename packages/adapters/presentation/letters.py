@@ -30,7 +30,7 @@ def font_rules():
     # The office asks for a font for Hindi whenever it sets Arabic or Hebrew: "©" would leave a hole there, and words would be boxes.
     any_script = '<match><test name="lang" compare="contains"><string>hi</string></test><edit name="lang" mode="delete_all"/></match>'
     heavy = ''.join(
-        f'<match><test name="family" compare="contains"><string>{part}</string></test><edit name="weight"><const>bold</const></edit></match>' for part in HEAVY
+        f'<match><test name="family" qual="first" compare="contains"><string>{part}</string></test><edit name="weight"><const>bold</const></edit></match>' for part in HEAVY
     )
     narrower = (
         f'<match><test name="family" qual="not_first"><string>{usual} {kind}</string></test>'

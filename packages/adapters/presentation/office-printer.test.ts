@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import { mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -49,4 +50,21 @@ test('nobody waits for a deck that was given up', async () => {
   setTimeout(() => given.abort(new Error('silence')), 100)
   await printer.print(next)
   await givenUp
+})
+
+test('each deck is printed in the letters that it brings, also under the name of others, and in others where those are damaged', async () => {
+  const fontCalled = (name: string) => readFileSync(execFileSync('fc-match', ['-f', '%{file}', name], { encoding: 'utf8' }))
+  const [even, narrow] = [fontCalled('Liberation Mono'), fontCalled('Liberation Sans')]
+  const damaged = Buffer.from(even).fill(0, 20_000, 21_000)
+  const text = '</a:t></a:r><a:r><a:rPr><a:latin typeface="Our Black"/></a:rPr><a:t>Wi'
+  const lettersOf = async (font: Buffer) => {
+    const wish = { path: join(folder, 'own.pptx'), pdf: join(folder, 'own.pdf') }
+    await writeTestDeck(wish.path, { slides: [{ text }], fonts: { 'Our Black': font } })
+    await printer.print(wish)
+    const pdf = readFileSync(wish.pdf, 'latin1')
+    return [/\/BaseFont\/\w+\+([\w-]+)/.exec(pdf)?.[1], /\/Widths\[([^\]]*)\]/.exec(pdf)?.[1]]
+  }
+  expect(await lettersOf(even)).toEqual(['Brought-1', '0 600 600 '])
+  expect(await lettersOf(narrow)).toEqual(['Brought-1', '0 943 222 '])
+  expect(await lettersOf(damaged)).toEqual(['LiberationSans-Bold', '0 943 277 '])
 })

@@ -2,6 +2,7 @@ import { createSerialQueue } from '#application/core/serial-queue.ts'
 import { errorCode } from '#contracts/core/coded-error.ts'
 import { officeEnded, startOffice, type OfficeCommands, type OfficeProcess } from './office-process.ts'
 import { requireOffice } from './office-program.ts'
+import { bringsLetters } from './read-presentation.ts'
 
 const PRINT_LIMIT_MS = 120_000
 
@@ -15,7 +16,7 @@ export function createOfficePrinter({ idleMs = 5 * 60_000 } = {}) {
   const queue = createSerialQueue()
   let office: OfficeProcess | undefined
   let idle: NodeJS.Timeout | undefined
-  let isDisposed = false
+  const disposal = new AbortController()
 
   async function start(): Promise<OfficeProcess> {
     const started = await startOffice({ office: await requireOffice() })
@@ -24,33 +25,52 @@ export function createOfficePrinter({ idleMs = 5 * 60_000 } = {}) {
     return started
   }
 
-  async function print(wish: PrintWish, signal?: AbortSignal): Promise<void> {
-    const wasRunning = office !== undefined
-    const running = office ?? (await start())
-    if (isDisposed) throw officeEnded()
-    signal?.throwIfAborted()
+  async function printIn(running: OfficeProcess, wish: PrintWish, signal: AbortSignal): Promise<void> {
+    signal.throwIfAborted()
     const giveUp = () => void running.end()
-    signal?.addEventListener('abort', giveUp)
+    signal.addEventListener('abort', giveUp)
     try {
       await running.ask('export', wish, { limitMs: PRINT_LIMIT_MS })
+    } finally {
+      signal.removeEventListener('abort', giveUp)
+    }
+  }
+
+  async function print(wish: PrintWish, signal: AbortSignal): Promise<void> {
+    const wasRunning = office !== undefined
+    const running = office ?? (await start())
+    try {
+      await printIn(running, wish, signal)
     } catch (error) {
       if (errorCode(error) === 'PPTX_OFFICE_TIMEOUT') await running.end()
       if (errorCode(error) !== 'PPTX_OFFICE_ENDED') throw error
       // Until then it would be asked again.
       await running.ended
       // What ends an office that has worked before need not be this deck.
-      if (wasRunning && !isDisposed) return await print(wish, signal)
+      if (wasRunning && !disposal.signal.aborted) return await print(wish, signal)
       throw error
-    } finally {
-      signal?.removeEventListener('abort', giveUp)
     }
   }
 
-  async function takeTurn(wish: PrintWish, signal?: AbortSignal): Promise<void> {
-    if (isDisposed) throw officeEnded()
+  /** The next deck may bring other letters of the same name: this office ends with its own. */
+  async function printInOwnLetters(wish: PrintWish, signal: AbortSignal): Promise<void> {
+    const own = await startOffice({ office: await requireOffice(), lettersOf: wish.path })
+    try {
+      await printIn(own, wish, signal)
+    } catch (error) {
+      if (errorCode(error) !== 'PPTX_OFFICE_ENDED') throw error
+      // It may be the letters.
+      await print(wish, signal)
+    } finally {
+      await own.end()
+    }
+  }
+
+  async function takeTurn(printDeck: typeof print, wish: PrintWish, signal: AbortSignal): Promise<void> {
+    signal.throwIfAborted()
     clearTimeout(idle)
     try {
-      await print(wish, signal)
+      await printDeck(wish, signal)
     } finally {
       idle = setTimeout(() => void office?.end(), idleMs).unref()
     }
@@ -58,10 +78,13 @@ export function createOfficePrinter({ idleMs = 5 * 60_000 } = {}) {
 
   return Object.freeze({
     /** A deck that is given up ends the office, which may never get out of its file: others must not wait for that. */
-    print: (wish: PrintWish, signal?: AbortSignal): Promise<void> => queue.run(() => takeTurn(wish, signal)),
+    async print(wish: PrintWish, signal = disposal.signal): Promise<void> {
+      // Outside the queue, as a share may never answer.
+      const printDeck = (await bringsLetters(wish.path)) ? printInOwnLetters : print
+      await queue.run(() => takeTurn(printDeck, wish, AbortSignal.any([disposal.signal, signal])))
+    },
     async dispose(): Promise<void> {
-      isDisposed = true
-      await office?.end()
+      disposal.abort(officeEnded())
       await queue.whenIdle()
       clearTimeout(idle)
       await office?.end()

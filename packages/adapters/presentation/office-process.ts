@@ -1,7 +1,9 @@
-import { spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
 import { codedError } from '#contracts/core/coded-error.ts'
 import { deckFaults } from '#contracts/presentation/deck-faults.ts'
 import { createWorkFolder } from '../files/work-folder.ts'
@@ -12,11 +14,13 @@ export const OFFICE_WORK_FOLDERS = 'lyr2-office-'
 
 /** Steers the office from inside. The build puts it beside the main process, with the scripts that it is made of. */
 const SCRIPT = fileURLToPath(new URL('./office.py', import.meta.url))
+const LETTERS_SCRIPT = fileURLToPath(new URL('./brought_letters.py', import.meta.url))
 /** Python would keep copies of them there. */
 const WITHOUT_COPIES = '-B'
 
 const START_LIMIT_MS = 60_000
 const END_LIMIT_MS = 5_000
+const LETTERS_LIMIT_MS = 10_000
 /** A deck made to swell its reader must not take the memory of the show. */
 const MAX_UNSEEN_BYTES = 4 * 1024 ** 3
 
@@ -25,6 +29,8 @@ export interface OfficeOptions {
   /** Where its windows stand. Without one it works unseen, and behind everything that the studio does itself. */
   readonly display?: string
   readonly environment?: Readonly<Record<string, string>>
+  /** A deck that brings letters along. Others may bring different ones of the same name: this office is for no other deck. */
+  readonly lettersOf?: string | undefined
 }
 
 /** What the office can be asked, and what it answers. */
@@ -81,8 +87,13 @@ function environmentOf({ display, environment }: OfficeOptions, folder: string):
 
 /** Starts an office of its own, which ends with the studio, however that ends. It does one thing after another. */
 export async function startOffice(options: OfficeOptions) {
-  const { office, display } = options
+  const { office, display, lettersOf } = options
   const folder = await createWorkFolder(OFFICE_WORK_FOLDERS)
+  if (lettersOf !== undefined) {
+    const order = [WITHOUT_COPIES, LETTERS_SCRIPT, lettersOf, join(folder, 'letters')]
+    // Without them its texts come in others.
+    await promisify(execFile)(office.python, order, { timeout: LETTERS_LIMIT_MS, killSignal: 'SIGKILL' }).catch(() => undefined)
+  }
   const isSeen = display !== undefined
   const bounds = isSeen ? [] : ['nice', '-n', '5', 'prlimit', `--data=${MAX_UNSEEN_BYTES}`]
   const script = [office.python, WITHOUT_COPIES, SCRIPT, office.program, folder]

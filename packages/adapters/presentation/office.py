@@ -20,7 +20,8 @@ def leave_personal_data():
     settings = pathlib.Path(folder, 'fonts.conf')
     closest, narrower = font_rules()
     places = ''.join(f'<dir>{escape(str(place))}</dir>' for place in (fonts, *MADE_FONTS))
-    settings.write_text(f'<fontconfig>{closest}<include>{escape(usual)}</include>{narrower}{places}</fontconfig>')
+    brought = f'<include ignore_missing="yes">{escape(folder)}/letters</include>'
+    settings.write_text(f'<fontconfig>{brought}{closest}<include>{escape(usual)}</include>{narrower}{places}</fontconfig>')
     os.environ.update(XDG_DATA_HOME=f'{folder}/data', FONTCONFIG_FILE=str(settings))
 
 

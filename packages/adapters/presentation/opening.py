@@ -9,6 +9,7 @@ from com.sun.star.task import XInteractionHandler2
 
 from deck import question
 from steering import Refusal, create, folder, values
+from word_art import has_word_art, keep_letters
 
 
 class Refuser(unohelper.Base, XInteractionHandler2):
@@ -66,4 +67,6 @@ def load(deck, **how):
     usual.ParaIsHangingPunctuation = True
     # The office makes cells as high as this asks for, but would draw higher lines of Asian letters in them: the last ones were cut off.
     usual.FontIndependentLineSpacing = any(slide[has_asian_letters] for slide in deck.slides)
+    for slide in deck.pages(opened, has_word_art) if deck.slides else ():
+        keep_letters(slide)
     return opened

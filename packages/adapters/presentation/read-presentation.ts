@@ -61,9 +61,7 @@ export async function readPresentation(path: string): Promise<PresentationAnalys
   }
   return whileHeard(path, async () => {
     if (isCompound && (await find(path, LOCKED))) throw deckFaults.locked()
-    const archive = await openPromise(path, ARCHIVE)
-      .catch((error: unknown) => openLonger(path, error))
-      .catch(refuseDamaged)
+    const archive = await openArchive(path).catch(refuseDamaged)
     try {
       return await readPackage(archive)
     } finally {
@@ -71,6 +69,21 @@ export async function readPresentation(path: string): Promise<PresentationAnalys
     }
   })
 }
+
+/** Whether it has fonts of its own. */
+export async function bringsLetters(path: string): Promise<boolean> {
+  const archive = await openArchive(path).catch(() => undefined)
+  try {
+    return archive !== undefined && [...(await list(archive)).keys()].some((name) => name.endsWith('.fntdata'))
+  } catch {
+    return false
+  } finally {
+    archive?.close()
+  }
+}
+
+const openArchive = (path: string): Promise<ZipFile> =>
+  openPromise(path, ARCHIVE).catch((error: unknown) => openLonger(path, error))
 
 /** Some sites add a line break to every file that they send. The office passes over what follows an archive. */
 async function openLonger(path: string, error: unknown): Promise<ZipFile> {

@@ -22,7 +22,8 @@ from com.sun.star.connection import NoConnectException
 SETTINGS = {
     'Setup/Office': {'ooSetupInstCompleted': True},
     'Setup/Product': {'ooSetupLastVersion': '99.0'},  # A version newer than the last one draws test pictures for seconds.
-    'Office.Common/Misc': {'FirstRun': False, 'ShowTipOfTheDay': False},
+    # An office that crashes would leave a lock beside its PDF, and the next one could not write it.
+    'Office.Common/Misc': {'FirstRun': False, 'ShowTipOfTheDay': False, 'UseLocking': False},
     'Office.Common/Font/Substitution': {'Replacement': True},
     'Office.Common/Security/Scripting': {'DisableMacrosExecution': True, 'BlockUntrustedRefererLinks': True},
     'Office.Impress/Misc/Start': {'EnablePresenterScreen': False, 'EnableSdremote': False},

@@ -24,6 +24,8 @@ export interface TestDeck {
   readonly size?: readonly [number, number]
   /** How texts look where they don't say so themselves. */
   readonly style?: string
+  /** Letters that it brings along, by the name that it has for them: fonts of any system. */
+  readonly fonts?: Readonly<Record<string, Buffer>>
   /** Further entries of the package by name. */
   readonly entries?: Readonly<Record<string, string | Buffer>>
 }
@@ -39,6 +41,7 @@ const PART = 'application/vnd.openxmlformats-officedocument.presentationml'
 const kindOf = (target: string): string => {
   if (/\.(?:jpg|png)$/.test(target)) return 'image'
   if (target.endsWith('.webm')) return 'video'
+  if (target.endsWith('.fntdata')) return 'font'
   return target.includes('slides/') ? 'slide' : 'officeDocument'
 }
 const isElsewhere = (target: string): boolean => target.includes('://')
@@ -83,23 +86,40 @@ function slideXml(
     </p:sp>${table}${moving}</p:spTree></p:cSld>${extra}</p:sld>`
 }
 
+/** Decks have them behind a head of their own, mostly also packed. */
+function embedded(font: Buffer): Buffer {
+  const head = Buffer.alloc(120)
+  head.writeUInt32LE(head.length + font.length)
+  head.writeUInt32LE(font.length, 4)
+  head.writeUInt32LE(0x20001, 8)
+  head.write('LP', 34)
+  return Buffer.concat([head, font])
+}
+
 /** Writes a deck that offices open: one coloured slide after another, each with a line of text. */
 export async function writeTestDeck(
   path: string,
-  { slides, size = [12_192_000, 6_858_000], style = '', entries = {} }: TestDeck,
+  { slides, size = [12_192_000, 6_858_000], style = '', fonts = {}, entries = {} }: TestDeck,
 ) {
   const names = slides.map((_, index) => `slides/slide${index + 1}.xml`)
   const types = names.map((name) => `<Override PartName="/ppt/${name}" ContentType="${PART}.slide+xml"/>`)
   const ids = names.map((_, index) => `<p:sldId id="${256 + index}" r:id="rId${index + 1}"/>`)
+  const brought = Object.keys(fonts).map(
+    (name, index) =>
+      `<p:embeddedFont><p:font typeface="${name}"/><p:regular r:id="rId${names.length + index + 1}"/></p:embeddedFont>`,
+  )
+  const files = Object.fromEntries(Object.values(fonts).map((font, index) => [`fonts/font${index + 1}.fntdata`, embedded(font)]))
   const parts: Record<string, string | Buffer> = {
     '[Content_Types].xml': `<Types xmlns="${PACKAGE}/content-types"><Default Extension="xml" ContentType="application/xml"/>
-      <Default Extension="jpg" ContentType="image/jpeg"/>
+      <Default Extension="jpg" ContentType="image/jpeg"/><Default Extension="fntdata" ContentType="application/x-fontdata"/>
       <Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
       <Override PartName="/ppt/presentation.xml" ContentType="${PART}.presentation.main+xml"/>${types.join('')}</Types>`,
     '_rels/.rels': relations(['ppt/presentation.xml']),
     'ppt/presentation.xml': `<p:presentation ${SPACES}><p:sldIdLst>${ids.join('')}</p:sldIdLst>
-      <p:sldSz cx="${size[0]}" cy="${size[1]}"/><p:notesSz cx="6858000" cy="9144000"/>${style}</p:presentation>`,
-    'ppt/_rels/presentation.xml.rels': relations(names),
+      <p:sldSz cx="${size[0]}" cy="${size[1]}"/><p:notesSz cx="6858000" cy="9144000"/>
+      <p:embeddedFontLst>${brought.join('')}</p:embeddedFontLst>${style}</p:presentation>`,
+    'ppt/_rels/presentation.xml.rels': relations([...names, ...Object.keys(files)]),
+    ...Object.fromEntries(Object.entries(files).map(([name, font]) => [`ppt/${name}`, font])),
     ...Object.fromEntries(
       slides.flatMap((slide, index) => [
         [`ppt/slides/slide${index + 1}.xml`, slideXml(slide, size)],

@@ -15,6 +15,7 @@ LACKING = {
     'Wingdings 3': (numbered(0x80, 0xC4), '►'),
 }
 
+WEIGHTS = {'100': ' Thin', '200': ' ExtraLight', '300': ' Light', '500': ' Medium', '600': ' SemiBold', '800': ' ExtraBold', '900': ' Black'}
 INCH = 914_400
 LOOKS = {'a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))}
 
@@ -57,6 +58,15 @@ def boxes_for_arrows(part):
         if None not in (font, text) and font.get('typeface') == 'Wingdings' and '\uF0E0' in (text.text or ''):
             text.text = text.text.replace('\uF0E0', '→')
             yield run
+
+
+def numbered_letters(part):
+    """Google calls "Orbitron Black" "Orbitron;900" where a text is drawn into a frame."""
+    for letters in part.iter('a:latin'):
+        name, number, weight = letters.get('typeface', '').partition(';')
+        if number:
+            letters.set('typeface', name + WEIGHTS.get(weight, ''))
+            yield letters
 
 
 def distant_tabs(part):

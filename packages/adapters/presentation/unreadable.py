@@ -27,12 +27,14 @@ from texts import (
     distant_tabs,
     high_capitals,
     lost_spaces,
+    numbered_letters,
 )
 
 FAULTS = (
     boxes_for_bullets,
     boxes_for_hyphens,
     boxes_for_arrows,
+    numbered_letters,
     distant_tabs,
     lost_spaces,
     black_letters,

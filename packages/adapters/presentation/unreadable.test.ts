@@ -64,6 +64,7 @@ const FAULTS = {
     '<a:pPr><a:buFontTx /><a:buChar char="-" /></a:pPr>',
     '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="-" /></a:pPr>',
   ],
+  'letters that are called by their weight': ['<a:latin typeface="Orbitron;900" />', '<a:latin typeface="Orbitron Black" />'],
   'tabs that are less than an inch apart': [
     '<a:lvl1pPr defTabSz="400000" />',
     `<a:lvl1pPr defTabSz="400000"><a:tabLst>${tabs}</a:tabLst></a:lvl1pPr>`,
