@@ -6,8 +6,10 @@ import { requireOwn, root } from './setup.mjs'
 
 const SOURCES = [
   ...['apps', 'packages', 'platform', 'assets', 'tools', 'native', 'package-lock.json'],
-  // The letters of slides are made with these, which may come later.
-  ...['/usr/lib/python3/dist-packages/fontTools/__init__.py', '/usr/share/fonts/truetype/lato/Lato-Light.ttf'],
+  // The letters of slides are made of these, which may come later.
+  ...['crosextra/Carlito-Regular', 'dejavu/DejaVuSans', 'lato/Lato-Light', 'noto/NotoSans-Regular'].map(
+    (name) => `/usr/share/fonts/truetype/${name}.ttf`,
+  ),
 ]
 
 function* filesBelow(path) {
@@ -40,10 +42,13 @@ export async function buildIfChanged() {
   console.log('Building the studio')
   // A build that is broken off must not pass for the one before it.
   rmSync(stampFile, { force: true })
-  const { buildStudio } = await import('./build.mjs')
+  const { buildStudio, makeLetters } = await import('./build.mjs')
+  // They are made while the compiler is at work.
+  const letters = makeLetters()
   await buildStudio()
   const { buildNative } = await import('./build-native.mjs')
   buildNative()
+  await letters
   mkdirSync(dirname(stampFile), { recursive: true })
   writeFileSync(stampFile, now)
 }

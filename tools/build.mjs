@@ -142,17 +142,17 @@ async function packConferenceDevice() {
 }
 
 /** Fonts for slides. Those that are made stay, as this takes some seconds. */
-async function makeLetters() {
-  const order = ['-B', join(root, 'tools/letters/make-letters.py'), join(out, 'letters')]
+export async function makeLetters() {
+  const order = [join(root, 'tools/letters/make-letters.mjs'), join(out, 'letters')]
   // Without them slides are shown, too, in letters that are less like their own.
-  await promisify(execFile)('/usr/bin/python3', order).catch((error) => console.warn(error.message))
+  await promisify(execFile)(process.execPath, order).catch((error) => console.warn(error.message))
 }
 
 export async function buildStudio() {
   await rm(join(out, 'main'), { recursive: true, force: true })
   await rm(join(out, 'pages'), { recursive: true, force: true })
   const pages = Object.entries(PAGES).map(([kind, name]) => buildPage(kind, name))
-  await Promise.all([buildMain(), packConferenceDevice(), makeLetters(), ...pages])
+  await Promise.all([buildMain(), packConferenceDevice(), ...pages])
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await buildStudio()
+if (process.argv[1] === fileURLToPath(import.meta.url)) await Promise.all([makeLetters(), buildStudio()])

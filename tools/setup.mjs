@@ -40,12 +40,6 @@ const fonts =
   () =>
     patterns.every((pattern) => answers('fc-list', pattern))
 
-/** Makes fonts, while the studio is built. */
-const FONT_TOOLS = [
-  '/usr/lib/python3/dist-packages/fontTools',
-  () => answers('/usr/bin/python3', '-c', 'import fontTools; print(fontTools)'),
-]
-
 /** What the studio starts without, too: then decks, the clicker or the letters of a language are missing. */
 const EXTRA_PACKAGES = {
   // Draws and runs slide decks.
@@ -85,9 +79,6 @@ const EXTRA_PACKAGES = {
   'fonts-urw-base35': ['/usr/share/fonts/opentype/urw-base35/URWGothic-Book.otf', fonts('URW Gothic')],
   // For titles in Calibri Light.
   'fonts-lato': ['/usr/share/fonts/truetype/lato/Lato-Light.ttf', fonts('Lato')],
-  // Makes letters as wide as those of fonts that no free one matches. With the second it needs 90 MB, otherwise 440.
-  'python3-fonttools': FONT_TOOLS,
-  'python3-munkres': FONT_TOOLS,
   // Signs like "✔" that those lack.
   'fonts-dejavu-core': ['/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf', fonts('DejaVu Sans')],
 }
