@@ -5,7 +5,7 @@ import { dirname, join, resolve } from 'node:path'
 import { requireOwn, root } from './setup.mjs'
 
 const SOURCES = [
-  ...['apps', 'packages', 'platform', 'assets', 'tools', 'native', 'package-lock.json'],
+  ...['apps', 'packages', 'platform', 'assets', 'tools', 'native', 'node_modules/.studio-stamp'],
   // The letters of slides are made of these, which may come later.
   ...['crosextra/Carlito-Regular', 'dejavu/DejaVuSans', 'lato/Lato-Light', 'noto/NotoSans-Regular'].map(
     (name) => `/usr/share/fonts/truetype/${name}.ttf`,

@@ -221,10 +221,17 @@ function installNodePackages() {
   // Once it did: a studio that was updated since may be in such a hall, too.
   if (known === lock.update(process.version).digest('hex')) return writeFileSync(stampFile, stamp)
   console.log('Installing npm packages')
+  // Those of the last version mostly run this one, too, and a hall may have no network: "ci" would remove them first.
+  const renew = ['install', '--no-save', '--fetch-retries=0']
   // No package needs a script of its own to run here. Warnings are for whoever chooses the packages: one of them runs only in
   // pages, but asks for a newer Node.js.
-  if (!run('npm', ['ci', '--include=dev', '--ignore-scripts', '--no-progress', '--loglevel=error']))
-    giveUp('The npm packages could not be installed; the lines above say why.')
+  const order = [...(known ? renew : ['ci']), '--include=dev', '--ignore-scripts', '--no-progress', '--loglevel=error']
+  if (!run('npm', order)) {
+    if (!known) giveUp('The npm packages could not be installed; the lines above say why.')
+    return console.warn(
+      'The npm packages could not be renewed; the lines above say why. The studio starts with those that it has.',
+    )
+  }
   mkdirSync(dirname(stampFile), { recursive: true })
   writeFileSync(stampFile, stamp)
 }
