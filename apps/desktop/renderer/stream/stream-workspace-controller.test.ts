@@ -8,7 +8,8 @@ import { createStreamWorkspaceController } from './stream-workspace-controller.t
 
 beforeEach(() => void (document.body.innerHTML = '<button id="streamWorkspaceBtn"></button>'))
 
-const settled = () => new Promise((resolve) => setTimeout(resolve))
+/** The panel is drawn with the next picture, and on a busy machine that may come after a timer. */
+const settled = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
 const press = (name: string) => document.querySelector<HTMLButtonElement>(`[data-stream-command=${name}]`)?.click()
 
 /** An answer that the test gives when it likes. */
