@@ -61,7 +61,9 @@ export async function readPresentation(path: string): Promise<PresentationAnalys
   }
   return whileHeard(path, async () => {
     if (isCompound && (await find(path, LOCKED))) throw deckFaults.locked()
-    const archive = await openArchive(path).catch(refuseDamaged)
+    const archive = await openPromise(path, ARCHIVE)
+      .catch((error: unknown) => openLonger(path, error))
+      .catch(refuseDamaged)
     try {
       return await readPackage(archive)
     } finally {
@@ -70,20 +72,19 @@ export async function readPresentation(path: string): Promise<PresentationAnalys
   })
 }
 
-/** Whether it has fonts of its own. */
+/** Whether it has fonts of its own. The list of its entries tells, and is read as it stands: decks may have thousands. */
 export async function bringsLetters(path: string): Promise<boolean> {
-  const archive = await openArchive(path).catch(() => undefined)
   try {
-    return archive !== undefined && [...(await list(archive)).keys()].some((name) => name.endsWith('.fntdata'))
+    const { size } = await stat(path)
+    const end = await buffer(createReadStream(path, { start: Math.max(0, size - 2 * ARCHIVE_END_BYTES) }))
+    const mark = end.lastIndexOf(ARCHIVE_END)
+    if (mark < 0) return false
+    const [length, start] = [end.readUInt32LE(mark + 12), end.readUInt32LE(mark + 16)]
+    return (await buffer(createReadStream(path, { start, end: start + length - 1 }))).includes('.fntdata')
   } catch {
     return false
-  } finally {
-    archive?.close()
   }
 }
-
-const openArchive = (path: string): Promise<ZipFile> =>
-  openPromise(path, ARCHIVE).catch((error: unknown) => openLonger(path, error))
 
 /** Some sites add a line break to every file that they send. The office passes over what follows an archive. */
 async function openLonger(path: string, error: unknown): Promise<ZipFile> {
