@@ -105,6 +105,13 @@ test('a page that was given up because its server is slow is told of once it is 
   await expect.poll(() => onLate.mock.calls).toEqual([['camera']])
 })
 
+test('a page whose server never answers does not hold up the end of the studio', async () => {
+  const { bridge, answer } = desk({ whenThere: () => new Promise(() => {}) })
+  const taken = bridge.prepare(camera, { surface: 'overlay' })
+  answer({})
+  await Promise.all([expect(taken).rejects.toMatchObject({ code: 'CAPTURE_PREPARATION_CANCELLED' }), bridge.dispose()])
+})
+
 test('an outgoing source that is gone is not waited for, until it is back', async () => {
   const { bridge, answer, lastToken } = desk()
   const preparing = bridge.prepare(camera, { surface: 'program' })

@@ -132,6 +132,8 @@ export function createCapturePreparationBridge({
   const tasks = new Set<Promise<unknown>>()
   const failures: unknown[] = []
   let disposing: Promise<void> | undefined
+  let end = () => {}
+  const ending = new Promise<void>((resolve) => (end = resolve))
 
   function follow(task: Promise<unknown>): void {
     const tracked = task.catch((error: unknown) => failures.push(error)).finally(() => tasks.delete(tracked))
@@ -179,8 +181,8 @@ export function createCapturePreparationBridge({
     try {
       const ready = readAnswer(answer, token, waiting)
       const { material, surface, compositionLayer } = waiting
-      // The operator may watch it come, the audience may not.
-      if (compositionLayer?.playing ?? !isPreviewMaterialSurface(surface)) await whenThere(material)
+      // The operator may watch it come, the audience may not. Some servers never answer.
+      if (compositionLayer?.playing ?? !isPreviewMaterialSurface(surface)) await Promise.race([whenThere(material), ending])
       const source = { ...material.source, captureId: ready.captureId }
       sound = await prepareAudio(
         { ...material, source },
@@ -273,6 +275,7 @@ export function createCapturePreparationBridge({
 
   async function dispose(): Promise<void> {
     unlisten()
+    end()
     for (const token of [...live]) release(token)
     while (tasks.size > 0) await Promise.all(tasks)
     if (failures.length > 0) throw new AggregateError(failures, 'Не все подготовленные захваты освободились штатно.')
