@@ -12,9 +12,9 @@ export function tellApart({ materials, catalog }: ProjectDocument['workspace']):
     materials.map((material) => {
       const { id, kind, name } = material
       // Compositions are renamed under the name that they have here, and names that the studio gives are translated.
-      const isKept = bearers.get(name) === 1 || kind === 'composition' || isStudioMadeName(name)
+      if (bearers.get(name) === 1 || kind === 'composition' || isStudioMadeName(name)) return [id, material]
       const number = (catalog.materialOrder?.indexOf(id) ?? -1) + 1
-      return [id, isKept ? material : { ...material, name: `${name} · ${number}` }]
+      return [id, { ...material, name: `${name} · ${number}` }]
     }),
   )
 }
