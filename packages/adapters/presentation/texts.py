@@ -106,16 +106,47 @@ def black_letters(part):
             yield style
 
 
+COLOUR_OF_TEXT = '''<a:extLst><a:ext uri="{A12FA001-AC4F-418D-AE19-62706E023703}">
+  <ahyp:hlinkClr xmlns:ahyp="http://schemas.microsoft.com/office/drawing/2018/hyperlinkcolor" val="tx"/></a:ext></a:extLst>'''
+
+
 def colourless_links(part):
-    """Where nobody can follow them they become text, which keeps its colour."""
+    """The office gives them a colour of its own, unless they say that they have that of their text."""
     for letters in part.iter('a:rPr'):
         link = find(letters, 'a:hlinkClick')
-        if link is None:
+        if link is None or len(link) > 0:
             continue
-        letters.remove(link)
         letters.attrib.setdefault('u', 'sng')
-        # One that says more of itself has the colour of its text.
-        if len(link) == 0:
-            letters[:] = [part for part in letters if part.tag != 'a:solidFill']
-            letters.insert(0, parse('<a:solidFill><a:schemeClr val="hlink"/></a:solidFill>'))
+        letters[:] = [part for part in letters if part.tag != 'a:solidFill']
+        letters.insert(0, parse('<a:solidFill><a:schemeClr val="hlink"/></a:solidFill>'))
+        link.append(parse(COLOUR_OF_TEXT))
         yield letters
+
+
+def halved_links(part):
+    """PowerPoint keeps a word that it doesn't know apart. The office would give the rest of its link the colour of what follows."""
+
+    def look_of(run):
+        letters = find(run, 'a:rPr') if run.tag == 'a:r' else None
+        link = find(letters, 'a:hlinkClick')
+        return None if link is None else [link.get('r:id'), *map(letters.get, ('sz', 'b', 'i', 'u'))]
+
+    for paragraph in part.iter('a:p'):
+        first = look = None
+        for run in list(paragraph):
+            if look is None or look_of(run) != look:
+                first, look = run, look_of(run)
+                continue
+            find(first, 'a:t').text = (find(first, 'a:t').text or '') + (find(run, 'a:t').text or '')
+            paragraph.remove(run)
+            yield run
+
+
+def unwanted_links(part):
+    """Where nobody can follow them they become text, which breaks into lines as everything else."""
+    for letters in part.iter('a:rPr'):
+        link = find(letters, 'a:hlinkClick')
+        if link is not None:
+            letters.attrib.setdefault('u', 'sng')
+            letters.remove(link)
+            yield letters

@@ -25,9 +25,11 @@ from texts import (
     boxes_for_hyphens,
     colourless_links,
     distant_tabs,
+    halved_links,
     high_capitals,
     lost_spaces,
     numbered_letters,
+    unwanted_links,
 )
 
 FAULTS = (
@@ -49,6 +51,7 @@ FAULTS = (
     unwanted_shadows,
     texts_over_each_other,
     thick_rings,
+    colourless_links,
 )
 
 
@@ -57,8 +60,7 @@ def mend(part, with_links, usual_size=1800, office_version=0):
     faults = [partial(uneven_rows, usual_size=usual_size), *FAULTS]
     if office_version < 24:
         faults.append(high_capitals)
-    if not with_links:
-        faults.append(colourless_links)
+    faults.append(halved_links if with_links else unwanted_links)
     mended = 0
     for fault in faults:
         with suppress(Exception):  # What one of them doesn't understand is left as it is, and the others go on.
