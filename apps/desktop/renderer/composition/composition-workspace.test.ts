@@ -126,14 +126,22 @@ test('a composition whose material was removed can still be edited and saved', a
   expect(compositions.mock.lastCall?.[0].payload).toMatchObject({ composition: { windows: [{ materialId: null, x: 12 }] } })
 })
 
-test('songs of the same name are offered with the numbers of their cards', () => {
+test('songs and web pages of the same name are offered with the numbers of their cards', () => {
   const { workspace: empty, ...project } = createEmptyProject({ projectId: 'gala', now })
-  const materials = [composed, material('photo'), material('hers', { name: 'Track 01' }), material('his', { name: 'Track 01' })]
-  const catalog = { ...empty.catalog, materialOrder: ['his', 'photo', 'both', 'hers'] }
+  const names = { photo: 'photo', hers: 'Track 01', his: 'Track 01', votes: 'Браузер 1', score: 'Браузер 1' }
+  const materials = [composed, ...Object.entries(names).map(([id, name]) => material(id, { name }))]
+  const catalog = { ...empty.catalog, materialOrder: ['his', 'photo', 'both', 'hers', 'votes', 'score'] }
   tellProject({ type: 'project-shell.activated.v1', project: { ...project, workspace: { ...empty, catalog, materials } } })
   openComposition()
-  const offered = [...document.querySelectorAll('[aria-label="Материал слоя"] option')].map(({ textContent }) => textContent)
-  expect(offered.slice(1, 4)).toEqual(['photo', 'Track 01 · 4', 'Track 01 · 1'])
+  const offered = [...document.querySelectorAll<HTMLElement>('[aria-label="Материал слоя"] option')].slice(1, 6)
+  expect(offered.map(({ textContent }) => textContent)).toEqual([
+    'photo',
+    'Track 01 · 4',
+    'Track 01 · 1',
+    'Браузер 1 · 5',
+    'Браузер 1 · 6',
+  ])
+  expect(offered.map((option) => option.getAttribute('translate'))).toEqual(['no', 'no', 'no', null, null])
 })
 
 test('a window stays in the hand that drags it while materials join the project', () => {

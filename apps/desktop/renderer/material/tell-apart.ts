@@ -11,10 +11,11 @@ export function tellApart({ materials, catalog }: ProjectDocument['workspace']):
   return new Map(
     materials.map((material) => {
       const { id, kind, name } = material
-      // Compositions are renamed under the name that they have here, and names that the studio gives are translated.
-      if (bearers.get(name) === 1 || kind === 'composition' || isStudioMadeName(name)) return [id, material]
-      const number = (catalog.materialOrder?.indexOf(id) ?? -1) + 1
-      return [id, { ...material, name: `${name} · ${number}` }]
+      // Compositions are renamed under the name that they have here.
+      if (bearers.get(name) === 1 || kind === 'composition') return [id, material]
+      const numbered = `${name} · ${(catalog.materialOrder?.indexOf(id) ?? -1) + 1}`
+      // What was translated still has to be.
+      return [id, isStudioMadeName(name) && !isStudioMadeName(numbered) ? material : { ...material, name: numbered }]
     }),
   )
 }
