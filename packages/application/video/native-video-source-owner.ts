@@ -247,6 +247,11 @@ export function createNativeVideoSourceOwner({
       return isAvailable(decoder) ? (decoder.provider ?? null) : null
     },
     has: (sourceId: string): boolean => isAvailable(find(sourceId)),
+    /** Whether a scene has it play, also when it has come to its end. */
+    plays(sourceId: string): boolean {
+      const decoder = find(sourceId)
+      return decoder !== undefined && roles.activationOf(decoder).playing
+    },
     relocate: decoders.relocate,
     diagnostics: memory.diagnostics,
     dispose: () => (disposing ??= dispose()),

@@ -288,22 +288,30 @@ test('a film within a composition is muted also while a camera of that is away',
   expect(hear.mock.lastCall).toMatchObject([{ settings: { muted: true, compositionGainDb: 0 } }])
 })
 
-test('a film that comes on air with a song begins when that is heard, and plays on while their composition is changed', async () => {
+test('a film that begins with a song waits until that is heard, also after its end, and plays on while their composition is changed', async () => {
   const { service, decoders } = await openFilm()
   const compositionLayer = { role: 'window', key: 'layer', playing: true } as never
-  const film = (await service.resolveSceneSource('film', { surface: 'program', compositionLayer }))!.presentation
   const song = { kind: 'audio', playing: true, audioSourceToken: 'song' }
-  const program = { kind: 'composition', layers: [film, song].map((presentation) => ({ presentation })) } as never
   const isPaused = () => decoders[0]?.orders.findLast((order) => order.type === 'properties' && 'pause' in order.values)
-  for (const pause of [true, false]) {
-    const plan = service.prepareSceneActivation({ program })
+  for (const [sourceSurface, pause] of [
+    ['preview', true],
+    ['program', false],
+    ['preview', true],
+  ] as const) {
+    const film = await service.resolveSceneSource('film', { surface: 'program', sourceSurface, compositionLayer })
+    const layers = [film!.presentation, song].map((presentation) => ({ presentation }))
+    const plan = service.prepareSceneActivation({ program: { kind: 'composition', layers } as never })
     await plan.activate()
     plan.commit(() => {})
     // What comes next is put on Preview at once.
     await service.prepareSceneActivation({ preview: null }).activate()
     expect(isPaused()).toMatchObject({ values: { pause } })
     await vi.waitFor(() => expect(isPaused()).toMatchObject({ values: { pause: false } }))
+    // By the last take it is over.
+    const eofReached = sourceSurface === 'program'
+    decoders[0]?.say({ type: 'clock', state: { ready: true, paused: false, 'time-pos': 9, eofReached } })
   }
+  expect(decoders).toHaveLength(1)
 })
 
 test('a film that was replaced by another version is shown as it is now, by its older card too', async () => {

@@ -21,7 +21,7 @@ import type { VideoDestination } from './video-scene-switch.ts'
 
 export type VideoDecoders = Pick<
   NativeVideoSourceOwner,
-  'prepare' | 'prewarm' | 'activate' | 'control' | 'has' | 'relocate' | 'clearWarm'
+  'prepare' | 'prewarm' | 'activate' | 'control' | 'has' | 'plays' | 'relocate' | 'clearWarm'
 >
 
 /** A film as a surface shows it, decoder included. */
@@ -134,10 +134,10 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
   const reportFailure = (error: unknown) =>
     publish({ type: 'video.runtime.failed.v1', error: failureOf(error, 'NATIVE_VIDEO_ACTIVATION_FAILED') })
 
-  function besideSongs(changes: PresentationChanges): readonly string[] {
-    const before = destinationsOf(committed).map(({ sourceId }) => sourceId)
+  /** One that plays already goes on. */
+  function beginBesideSongs(changes: PresentationChanges): readonly string[] {
     const films = Object.values(changes).filter(hasSong).flatMap(nativeLayersOf)
-    return films.map((film) => sourceOf(film) ?? '').filter((sourceId) => !before.includes(sourceId))
+    return films.map((film) => sourceOf(film) ?? '').filter((sourceId) => decoders?.plays(sourceId) === false)
   }
 
   function endWaiting(films: readonly string[]): void {
@@ -213,7 +213,7 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
       return scene
     }
     const scope = surfaces && { surfaces }
-    const late = besideSongs(changes)
+    let late: readonly string[] = []
     let phase: 'prepared' | 'activated' | 'committed' = 'prepared'
     return Object.freeze({
       async activate() {
@@ -224,6 +224,7 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
         if (incoming.some((layer) => !decoders.has(sourceOf(layer) ?? '')))
           throw codedError('NATIVE_VIDEO_SOURCE_MISSING', 'Подготовленный видеоисточник больше недоступен.')
         arriving = changes
+        late = beginBesideSongs(changes)
         for (const sourceId of late) waiting.add(sourceId)
         await decoders.activate(running(next()), scope)
       },
