@@ -5,6 +5,7 @@ import type { ImageFolderEvent } from '#contracts/material/image-folder-event.ts
 import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import { testMaterial, testProject } from '#contracts/project/test-project.ts'
+import { removeMaterialsFromProject } from '#domain/scene/remove-materials.ts'
 import type { ProgramCommittedEvent } from '#contracts/scene/scene-event.ts'
 import type { ScenePresentation } from '#contracts/scene/scene-source.ts'
 import { createPlayedImages, createPlayedProject, playedFolders } from '../image/played-images.ts'
@@ -322,6 +323,7 @@ test('a reopened project stands on its saved pictures, as far as the folder stil
   expect(service.snapshotPositions().trip).toMatchObject({ preview: 4, program: 5, 'physical-1': 1 })
   expect([...images.alive]).toEqual(expect.arrayContaining(['/trip 5/1.png', '/trip 5/4.png', '/trip 5/5.png']))
 
+  projectCoordinator.updateActive((document) => removeMaterialsFromProject(document, new Set(['trip'])))
   service.releaseMaterial('trip')
   expect(images.alive.size).toBe(0)
 })

@@ -94,6 +94,13 @@ test('a material that is removed before its project is prepared gets no card', a
   expect(told).toEqual(['test.library.reset.v1'])
 })
 
+test('a material keeps its card when its project is opened as it was before the material was removed', async () => {
+  const { library, open } = desk(async () => {})
+  await open('song')
+  await library.remove('song', () => open('song'))
+  await vi.waitFor(() => expect(library.loaded.has('song')).toBe(true))
+})
+
 test('a file that is added waits until its disk has woken up', async () => {
   let tries = 0
   const { library, told, open } = desk(async () => {

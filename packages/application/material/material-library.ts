@@ -254,9 +254,11 @@ export function createMaterialLibrary<Domain extends string, Loaded, Ready exten
   }
 
   function forget(materialId: string): MaterialRemovedEvent<Domain> {
+    const event = { type: `${domain}.removed.v1`, materialId } as const
+    // The project may have been opened again meanwhile, as it was saved before.
+    if (find(materialId)) return event
     unload(materialId)
     endPreparation(materialId)
-    const event = { type: `${domain}.removed.v1`, materialId } as const
     publish(event)
     return event
   }
