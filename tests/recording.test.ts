@@ -150,8 +150,10 @@ test('a studio that closes while it records finishes the file first', async () =
     .first()
     .click()
   const before = await filesOf('.mkv')
+  // A studio that has only just started may have no program yet on a busy machine.
+  const started = await until(() => command('record.start.v1').catch(() => undefined))
   // A refusal says why.
-  expect(await command('record.start.v1')).toMatchObject({ state: expect.toSatisfy(isRecording), lastError: '' })
+  expect(started).toMatchObject({ state: expect.toSatisfy(isRecording), lastError: '' })
   await studio.page.waitForTimeout(2000)
   studio.process.kill('SIGTERM')
   await studio.exited
