@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createOfficePrinter, type OfficePrinter } from './office-printer.ts'
 import { writeTestDeck } from './test-deck.ts'
@@ -23,6 +24,8 @@ async function deck(name: string) {
   await writeTestDeck(path, { slides: [{ text: name }] })
   return { path, pdf: join(folder, `${name}.pdf`) }
 }
+
+const fontCalled = (name: string) => readFileSync(execFileSync('fc-match', ['-f', '%{file}', name], { encoding: 'utf8' }))
 
 const childOf = (id: number, name: string) =>
   Number(execFileSync('pgrep', ['-n', '-P', String(id), '-f', name], { encoding: 'utf8' }))
@@ -52,8 +55,23 @@ test('nobody waits for a deck that was given up', async () => {
   await givenUp
 })
 
+test.each([[], ['Liberation Sans']])(
+  'nobody who closes the studio waits for a deck whose office only starts',
+  async (...names) => {
+    const wish = { path: join(folder, 'late.pptx'), pdf: join(folder, 'late.pdf') }
+    await writeTestDeck(wish.path, {
+      slides: [{ text: 'Late' }],
+      fonts: Object.fromEntries(names.map((name) => [name, fontCalled(name)])),
+    })
+    const closing = createOfficePrinter()
+    const printing = expect(closing.print(wish)).rejects.toThrow()
+    await pause(50)
+    await closing.dispose()
+    await printing
+  },
+)
+
 test('each deck is printed in the letters that it brings, also under the name of others, and in others where those are damaged', async () => {
-  const fontCalled = (name: string) => readFileSync(execFileSync('fc-match', ['-f', '%{file}', name], { encoding: 'utf8' }))
   const [even, narrow] = [fontCalled('Liberation Mono'), fontCalled('Liberation Sans')]
   const damaged = Buffer.from(even).fill(0, 20_000, 21_000)
   const text = '</a:t></a:r><a:r><a:rPr><a:latin typeface="Our Black"/></a:rPr><a:t>Wi'

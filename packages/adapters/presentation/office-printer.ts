@@ -26,7 +26,6 @@ export function createOfficePrinter({ idleMs = 5 * 60_000 } = {}) {
   }
 
   async function printIn(running: OfficeProcess, wish: PrintWish, signal: AbortSignal): Promise<void> {
-    signal.throwIfAborted()
     const giveUp = () => void running.end()
     signal.addEventListener('abort', giveUp)
     try {
@@ -39,6 +38,7 @@ export function createOfficePrinter({ idleMs = 5 * 60_000 } = {}) {
   async function print(wish: PrintWish, signal: AbortSignal): Promise<void> {
     const wasRunning = office !== undefined
     const running = office ?? (await start())
+    signal.throwIfAborted()
     try {
       await printIn(running, wish, signal)
     } catch (error) {
@@ -56,8 +56,10 @@ export function createOfficePrinter({ idleMs = 5 * 60_000 } = {}) {
   async function printInOwnLetters(wish: PrintWish, signal: AbortSignal): Promise<void> {
     const own = await startOffice({ office: await requireOffice(), lettersOf: wish.path })
     try {
+      signal.throwIfAborted()
       await printIn(own, wish, signal)
     } catch (error) {
+      signal.throwIfAborted()
       if (errorCode(error) !== 'PPTX_OFFICE_ENDED') throw error
       // It may be the letters.
       await print(wish, signal)
