@@ -1,8 +1,10 @@
 """Opens decks in the office, so that it can read them."""
 
 import contextlib
+import os
 import pathlib
 import re
+import shutil
 
 import unohelper
 from com.sun.star.task import XInteractionHandler2
@@ -30,7 +32,8 @@ class Refuser(unohelper.Base, XInteractionHandler2):
 
 def readable(deck):
     """Where the office would get colours, arrows or shadows wrong, it gets a copy that it can read."""
-    if not deck.changed:
+    # The office unpacks films beside it: without room for both they would end early.
+    if not deck.changed or shutil.disk_usage(folder).free < 2 * os.path.getsize(deck.path):
         return {}
     copy = pathlib.Path(folder, 'readable')
     try:
