@@ -81,7 +81,7 @@ export function createOfficePrinter({ idleMs = 5 * 60_000 } = {}) {
   return Object.freeze({
     /** A deck that is given up ends the office, which may never get out of its file: others must not wait for that. */
     async print(wish: PrintWish, signal = disposal.signal): Promise<void> {
-      // Outside the queue, as a share may never answer.
+      // Outside the queue, as a share may take its time.
       const printDeck = (await bringsLetters(wish.path)) ? printInOwnLetters : print
       await queue.run(() => takeTurn(printDeck, wish, AbortSignal.any([disposal.signal, signal])))
     },

@@ -73,18 +73,15 @@ export async function readPresentation(path: string): Promise<PresentationAnalys
 }
 
 /** Whether it has fonts of its own. The list of its entries tells, and is read as it stands: decks may have thousands. */
-export async function bringsLetters(path: string): Promise<boolean> {
-  try {
+export const bringsLetters = (path: string): Promise<boolean> =>
+  whileHeard(path, async () => {
     const { size } = await stat(path)
     const end = await buffer(createReadStream(path, { start: Math.max(0, size - 2 * ARCHIVE_END_BYTES) }))
     const mark = end.lastIndexOf(ARCHIVE_END)
     if (mark < 0) return false
     const [length, start] = [end.readUInt32LE(mark + 12), end.readUInt32LE(mark + 16)]
     return (await buffer(createReadStream(path, { start, end: start + length - 1 }))).includes('.fntdata')
-  } catch {
-    return false
-  }
-}
+  }).catch(() => false)
 
 /** Some sites add a line break to every file that they send. The office passes over what follows an archive. */
 async function openLonger(path: string, error: unknown): Promise<ZipFile> {
