@@ -93,3 +93,13 @@ test('a page that was given up and is wanted again counts as there when it has c
   expect(await loadedAfter(0)).toEqual([])
   expect(await loadedAfter(2)).toEqual(['loaded http://slow'])
 })
+
+test('nobody waits for a page whose server says nothing once the operator has opened another tab', async () => {
+  const { tabs, log } = openTabs(() => new Promise(() => {}))
+  void tabs.add('http://dead')
+  await settled()
+  expect(log).not.toContain('loaded http://dead')
+  tabs.obey('tab-add', { url: 'http://good' })
+  await settled()
+  expect(log.filter((line) => line.startsWith('loaded'))).toEqual(['loaded http://dead'])
+})

@@ -34,7 +34,7 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
   let language = ''
   let geometryRevision = 0
   /** Whoever waits for a page knows it by its address: of several visits there the last one counts. */
-  const visits = new Map<string, symbol>()
+  const visits = new Map<string, { readonly page: WebPage }>()
 
   const addressOf = ({ page, url }: Tab) => page.address() || url
 
@@ -79,6 +79,8 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
 
   function select(tab: Tab): void {
     active = tab
+    // What loads behind another tab is not what the audience will see: nobody waits for it any longer.
+    for (const [url, visit] of visits) if (visit.page !== tab.page) endVisit(url, visit)
     window.show(tab.page)
     drawTitle()
     tellState()
@@ -123,12 +125,18 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
   }
 
   function load(page: WebPage, url: string): Promise<void> {
-    const visit = Symbol(url)
+    const visit = { page }
     visits.set(url, visit)
-    const tell = (type: 'arrived' | 'loaded') => {
-      if (visits.get(url) === visit) report({ type, url })
+    const arrive = () => {
+      if (visits.get(url) === visit) report({ type: 'arrived', url })
     }
-    return page.load(normalizeTypedAddress(url), () => tell('arrived')).finally(() => tell('loaded'))
+    return page.load(normalizeTypedAddress(url), arrive).finally(() => endVisit(url, visit))
+  }
+
+  function endVisit(url: string, visit: object): void {
+    if (visits.get(url) !== visit) return
+    visits.delete(url)
+    report({ type: 'loaded', url })
   }
 
   async function close(tab: Tab): Promise<void> {
