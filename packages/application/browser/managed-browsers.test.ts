@@ -144,6 +144,14 @@ test('the audience waits until a page has arrived, but not for all that it goes 
   expect(seen).toHaveBeenCalled()
 })
 
+test('other layers wait for no server that says nothing, unless the page before would be seen beside them', async () => {
+  const { browsers } = playBrowsers()
+  await later(browsers.open({ url: 'a.org' }))
+  expect(browsers.arriving(1, true)).toBeUndefined()
+  await browsers.open({ url: 'b.org', slotId: 1 })
+  expect(browsers.arriving(1, true)).toBeInstanceOf(Promise)
+})
+
 test('a closed browser starts anew, also when it is wanted while it closes', async () => {
   const { browsers, children } = playBrowsers()
   await later(browsers.open({ url: 'a.org' }))

@@ -40,6 +40,8 @@ interface Slot {
   /** Until it ends, the window still shows the page before, or none. */
   loading: Promise<void> | undefined
   arriving?: Promise<unknown>
+  /** Until the page comes that it was started with, its window is empty. */
+  isNew: boolean
   opening: Promise<OpenedBrowser> | undefined
   closing: Promise<{ readonly ok: true; readonly closed: true }> | undefined
 }
@@ -159,7 +161,16 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
   function begin(slotId: number, page: BrowserPage): Promise<OpenedBrowser> {
     const url = page.browserUrl
     const child = start({ url, slotId })
-    const slot: Slot = { slotId, child, page, source: undefined, loading: undefined, opening: undefined, closing: undefined }
+    const slot: Slot = {
+      slotId,
+      child,
+      page,
+      source: undefined,
+      loading: undefined,
+      isNew: true,
+      opening: undefined,
+      closing: undefined,
+    }
     slots.set(slotId, slot)
     load(slot, url)
     child.on('error', (error) => report('[LYR2 MANAGED BROWSER START FAILED]', errorMessage(error)))
@@ -215,6 +226,7 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
       load(slot, url)
       slot.child.send({ type: ownField(request, 'addAsTab') === true ? 'tab-add' : 'navigate', url })
       slot.page = page
+      slot.isNew = false
       slot.source = { ...slot.source, browserUrl: url }
     }
     return { ok: true, source: slot.source, reused: true }
@@ -267,8 +279,14 @@ export function createManagedBrowsers({ start, shownPages, listWindows, readyMs 
     source: (slotId: number): ManagedBrowserSource | undefined => running(slotId)?.source,
     /** Ends when a slot shows the page that it was sent to last; nothing when it does so already. */
     loading: (slotId: number): Promise<void> | undefined => running(slotId)?.loading,
-    /** Ends when the audience may see the page that a slot was sent to last. */
-    arriving: (slotId: number): Promise<unknown> | undefined => running(slotId)?.arriving,
+    /**
+     * Ends when the audience may see the page that a slot was sent to last. Beside other layers an empty window does no harm, and a
+     * server that says nothing must not keep those off the air.
+     */
+    arriving(slotId: number, isLayer = false): Promise<unknown> | undefined {
+      const slot = running(slotId)
+      return isLayer && slot?.isNew ? undefined : slot?.arriving
+    },
     /** Its process and all that it started make its sound. */
     processId: (slotId: number): number => running(slotId)?.child.pid ?? 0,
     openSlots: (): readonly number[] => [...slots.keys()],

@@ -38,7 +38,7 @@ export interface CapturePreparationBridgeOptions {
   readonly timeoutMs?: number
   readonly prepareAudio?: (material: Material, request: CaptureSoundRequest) => Promise<CaptureApplicationSound | undefined>
   /** Ends when a source that delivers pictures shows what the material wants, and no longer what was there before. */
-  readonly whenThere?: (material: Material) => Promise<unknown> | undefined
+  readonly whenThere?: (material: Material, isLayer: boolean) => Promise<unknown> | undefined
   /** A source is there that was given up for its lateness. */
   readonly onLate?: (materialId: string) => void
   /** A preparation has ended, whatever came of it. */
@@ -182,7 +182,8 @@ export function createCapturePreparationBridge({
       const ready = readAnswer(answer, token, waiting)
       const { material, surface, compositionLayer } = waiting
       // The operator may watch it come, the audience may not. Some servers never answer.
-      if (compositionLayer?.playing ?? !isPreviewMaterialSurface(surface)) await Promise.race([whenThere(material), ending])
+      if (compositionLayer?.playing ?? !isPreviewMaterialSurface(surface))
+        await Promise.race([whenThere(material, compositionLayer !== undefined), ending])
       const source = { ...material.source, captureId: ready.captureId }
       sound = await prepareAudio(
         { ...material, source },

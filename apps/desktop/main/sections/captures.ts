@@ -50,9 +50,9 @@ function buildPreparation(root: Root): CapturePreparationBridge {
           onProgram: (materialId, isFound) => root.find('captures')?.tellProgram(materialId, isFound),
         }),
       }),
-    whenThere(material) {
+    whenThere(material, isLayer) {
       const [browsers, page] = [root.find('managedBrowsers'), captureSourceOf(material)]
-      return page.captureKind === 'browser' ? browsers?.arriving(browsers.slotOf(page)) : undefined
+      return page.captureKind === 'browser' ? browsers?.arriving(browsers.slotOf(page), isLayer) : undefined
     },
     onLate: (materialId) => fillStages(root, materialId),
     onPreparationFinished: (material) => root.find('captureSelection')?.finish(captureSourceOf(material).captureId),
