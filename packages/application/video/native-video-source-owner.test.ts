@@ -174,6 +174,15 @@ test('a film is heard until the next one is, and the take does not wait for that
   expect(reports).toEqual([])
 })
 
+test('a film is heard also while the next one still waits for the song that it begins with', async () => {
+  const { owner, heard, next } = await takeFilms()
+  const last = await owner.prepare(playedRequest({ materialId: 'last', location: 'last', hasAudio: true }))
+  await owner.activate([{ sourceId: last.sourceId, surface: 'program', playing: false, beginsIn: 200 }])
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect([...heard]).toContain(next.sourceId)
+  await vi.waitFor(() => expect([...heard]).toEqual([last.sourceId]))
+})
+
 test('a film that does not stop after a take is heard no more, and somebody hears of it', async () => {
   const { reports, heard, next } = await takeFilms({
     refuses: (order) => order.type === 'properties' && order.values['pause'] === true,

@@ -12,6 +12,8 @@ export interface VideoDestination {
   readonly sourceId: string
   readonly surface: MaterialSurface
   readonly playing: boolean
+  /** Milliseconds for which it still stands at its beginning. */
+  readonly beginsIn?: number
   readonly settings?: Readonly<Record<string, unknown>>
 }
 
@@ -21,6 +23,7 @@ interface Change {
   /** Whether the scene shows it. */
   readonly isNamed: boolean
   readonly isLeaving: boolean
+  readonly beginsIn: number
   readonly before: Activation
   readonly next: Activation
 }
@@ -65,7 +68,7 @@ export function createVideoSceneSwitch(decoders: RunningDecoders, roles: FilmRol
           settings: destination.settings ?? before.settings,
         }
       : { ...before, active: false, playing: isSeen || (before.playing && roles.playsHidden(decoder)) }
-    return { decoder, isNamed: destination !== undefined, isLeaving, before, next }
+    return { decoder, isNamed: destination !== undefined, isLeaving, beginsIn: destination?.beginsIn ?? 0, before, next }
   }
 
   async function bring(decoder: RunningDecoder, before: Activation, next: Activation, { force = false } = {}): Promise<void> {
@@ -81,9 +84,9 @@ export function createVideoSceneSwitch(decoders: RunningDecoders, roles: FilmRol
   }
 
   /** From film to film the hall hears no hole, and the take does not wait for that. */
-  function leave({ decoder, next }: Change): void {
+  function leave({ decoder, next }: Change, followedIn: number): void {
     decoder.leaving = on(decoder, async () => {
-      await wait(LINGER_MS)
+      await wait(followedIn + LINGER_MS)
       try {
         await decoders.configureLoop(decoder, next.settings)
         await sounding.apply(decoder, next, { updatePlayback: true })
@@ -136,7 +139,8 @@ export function createVideoSceneSwitch(decoders: RunningDecoders, roles: FilmRol
     const beginning = changes.filter(({ before, next }) => isOnProgram(next) && !isOnProgram(before))
     const leaves = ({ decoder, before, next }: Change) =>
       isOnProgram(before) && !isOnProgram(next) && decoder.hasSound && roles.of(decoder).seeks === 0
-    const leaving = beginning.some(({ decoder }) => decoder.hasSound) ? changes.filter(leaves) : []
+    const following = [...beginning, ...changes.filter(({ beginsIn }) => beginsIn > 0)].filter(({ decoder }) => decoder.hasSound)
+    const leaving = following.length > 0 ? changes.filter(leaves) : []
     const others = changes.filter((change) => !beginning.includes(change) && !leaving.includes(change))
 
     const failures = [...(await bringAll(beginning))]
@@ -144,7 +148,8 @@ export function createVideoSceneSwitch(decoders: RunningDecoders, roles: FilmRol
     if (failures.length === 0 && changes.some(({ decoder, isNamed }) => isNamed && !isAvailable(decoder)))
       failures.push(codedError(MISSING, 'Входящий видеоисточник завершился во время переключения.'))
     if (failures.length > 0) throw await takeBack(changes, failures)
-    for (const change of leaving) leave(change)
+    const followedIn = Math.min(...following.map(({ beginsIn }) => beginsIn))
+    for (const change of leaving) leave(change, followedIn)
 
     for (const { decoder, next, isLeaving } of changes) {
       if (!isAvailable(decoder)) continue

@@ -108,7 +108,7 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
   const running = (scene: Committed) =>
     destinationsOf(scene, settingsNow)
       .filter(({ sourceId }) => decoders?.has(sourceId) !== false)
-      .map((film) => ({ ...film, playing: film.playing && !waiting.has(film.sourceId) }))
+      .map((film) => (film.playing && waiting.has(film.sourceId) ? { ...film, playing: false, beginsIn: SONG_LATER } : film))
 
   /** With the decoder that it has there a film is only shown anew: it may have been played or paused while that was prepared. */
   function asItPlays(surface: MaterialSurface, shown: MaterialPresentation): MaterialPresentation {
