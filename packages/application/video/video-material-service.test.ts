@@ -314,6 +314,24 @@ test('a film that begins with a song waits until that is heard, also after its e
   expect(decoders).toHaveLength(1)
 })
 
+test('a film that begins with a song begins also on a display of its own that showed a picture before', async () => {
+  const { service, decoders } = await openFilm()
+  const compositionLayer = { role: 'window', key: 'layer', playing: true } as never
+  const film = await service.resolveSceneSource('film', {
+    surface: 'physical-1',
+    sourceSurface: 'physical-1-preview',
+    compositionLayer,
+  })
+  const layers = [film!.presentation, { kind: 'audio', playing: true, audioSourceToken: 'song' }].map((presentation) => ({
+    presentation,
+  }))
+  const shown = { kind: 'composition', materialId: 'dance', layers } as never
+  const plan = service.prepareSceneActivation({ 'physical-1': shown }, { surfaces: ['physical-1'] })
+  await plan.activate()
+  plan.commit(() => service.releasePhysicalSurface('physical-1', 'logo', { kind: 'image', materialId: 'logo' } as never))
+  await vi.waitFor(() => expect(decoders[0]?.orders.at(-1)).toMatchObject({ values: { pause: false } }))
+})
+
 test('a film that was replaced by another version is shown as it is now, by its older card too', async () => {
   const { service, project, events } = await openFilm()
   const { prepare } = files

@@ -285,7 +285,9 @@ export function createVideoSurfaces({ decoders, isReady, settingsOf, publish }: 
     },
     releasePhysicalSurface(surface: MaterialSurface, materialId: string, presentation: MaterialPresentation): void {
       const current = committed[surface]
-      if (current && sourceOf(current) === sourceOf(presentation)) keep(surface, null)
+      // Compositions have no source of their own: what has come there in the meantime must stay.
+      const isThere = ownField(current, 'materialId') === materialId
+      if (current && isThere && sourceOf(current) === sourceOf(presentation)) keep(surface, null)
       const state = states[surface].get(materialId)
       if (state) states[surface].set(materialId, { ...state, playing: false })
     },
