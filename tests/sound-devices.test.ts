@@ -146,7 +146,8 @@ test('a chosen microphone is the only one that is heard, whatever is unplugged o
   await vi.waitFor(async () => expect(await voices()).toEqual([HEARD, QUIET]))
   server.unplug('mic')
   await pane.getByText('Микрофон отключён.').waitFor()
-  expect(await voices()).toEqual([QUIET, QUIET])
+  // What was on its way to the hall is still heard.
+  await vi.waitFor(async () => expect(await voices()).toEqual([QUIET, QUIET]))
   server.plug('mic')
   await pane.getByText('Микрофон включён').waitFor()
   await vi.waitFor(async () => expect(await voices()).toEqual([HEARD, QUIET]))

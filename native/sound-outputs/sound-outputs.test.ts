@@ -110,6 +110,16 @@ test('what was taken along before anybody saw where it began comes to the output
   await vi.waitFor(() => expect(server.outputOf(page)).toBe('hall'), settled)
 })
 
+test('so it does when it was taken along before anybody heard which output the system has chosen', async () => {
+  choose('hall', 'mic')
+  const numbers = await outputs.beginByName()
+  const page = start('pacat', 'page that opens while nobody listens', '/dev/zero', '--device=hall')
+  spawn('sh', ['-c', `sleep 0.3; pactl set-default-sink phones; kill -CONT ${process.pid}`], { env: server.environment })
+  process.kill(process.pid, 'SIGSTOP')
+  await outputs.endByName(...numbers, 'hall', 0)
+  await vi.waitFor(() => expect(server.outputOf(page)).toBe('hall'), settled)
+})
+
 test('what begins while a page goes on with an output that it has kept stays where it is', async () => {
   choose('hall', 'mic')
   const headset = ['sink_name=headset', 'sink_properties=device.description=headset']
