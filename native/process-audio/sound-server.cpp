@@ -158,7 +158,8 @@ void SoundServer::hear(pa_subscription_event_type_t event, uint32_t index) {
     };
     return begin(pa_context_get_sink_info_by_index(context_, index, learn, this));
   }
-  // It tells of its choice only after it has taken along what played on the former one: where something begins would mislead.
+  // What has just begun may have been taken along to another output already, before the server tells that it has chosen that one: without
+  // asking, it would seem to have been sent there.
   const auto known = playbacks_.find(index);
   if (known == playbacks_.end() || !outputs_.contains(known->second.output)) askForUsualOutput();
   const auto learn = [](pa_context*, const pa_sink_input_info* info, int, void* self) {
