@@ -42,6 +42,7 @@ class Deck:
         self.answers = {}  # Of each part to all questions.
         self.slides = []  # Their answers, as they follow each other.
         self.is_understood = True  # Each part of it.
+        self.usual_size = 1800  # Of letters in tables.
         self.has_moving_pictures = False
         with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:
             self.style = find(parse(package.read('ppt/presentation.xml')), 'p:defaultTextStyle')
@@ -66,8 +67,10 @@ class Deck:
         except Exception:
             self.is_understood = False
             return {ask: ask(Element('p:sld')) for ask in QUESTIONS}
-        usual = find(self.style, 'a:lvl1pPr', 'a:defRPr')
-        is_changed = unreadable.mend(part, links, 1800 if usual is None else int(usual.get('sz', 1800)), self.office_version)
+        # Tables have it from the master, not from the deck's own style, which may be for letters twice as large.
+        if (usual := find(part, 'p:txStyles', 'p:otherStyle', 'a:lvl1pPr', 'a:defRPr')) is not None:
+            self.usual_size = int(usual.get('sz', 1800))
+        is_changed = unreadable.mend(part, links, self.usual_size, self.office_version)
         with contextlib.suppress(Exception):
             if name.startswith('ppt/slides/'):
                 is_changed |= keep_sizes(part, name, package, self.designs, self.style)

@@ -3,7 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { writeTestDeck } from './test-deck.ts'
+import { writeTestDeck, type TestDeck } from './test-deck.ts'
 
 const READ = `
 import json, sys
@@ -11,24 +11,37 @@ sys.path.insert(0, sys.argv[1])
 from deck import Deck
 from films import has_films, seconds
 deck = Deck(sys.argv[2])
-outline = b'<a:pathLst>' + b'<a:close/>' * 200 + b'</a:pathLst>'
-sizes = [part.count(b'sz="3200"') for part in deck.changed.values()]
-print(json.dumps([[slide[seconds] for slide in deck.slides], deck.may(has_films), sizes, [outline in part for part in deck.changed.values()]]))
+changed = deck.changed.values()
 `
 
-test('what cannot be read of a slide costs the others nothing, and a map among smaller texts stays as it is', async () => {
+async function read(deck: TestDeck, answer: string): Promise<unknown> {
   const folder = await mkdtemp(join(tmpdir(), 'deck-'))
   try {
     const path = join(folder, 'deck.pptx')
-    const passes = (time: string) => ({ extra: `<p:transition advTm="${time}"/>` })
-    const style = '<p:defaultTextStyle><a:lvl1pPr><a:defRPr sz="3600"/></a:lvl1pPr></p:defaultTextStyle>'
-    const map = `</a:t></a:r></a:p></p:txBody></p:sp><p:sp><p:spPr><a:custGeom><a:pathLst>${'<a:close/>'.repeat(200)}</a:pathLst></a:custGeom></p:spPr>
-      <p:txBody><a:bodyPr/><a:p><a:r><a:t>`
-    const slides = [passes('2000'), passes('soon'), passes('1000'), { ...passes('3000'), text: map, isTitle: true }]
-    await writeTestDeck(path, { slides, style, entries: { 'ppt/slides/slide3.xml': '<p:sld><broken' } })
-    const answer = execFileSync('/usr/bin/python3', ['-B', '-c', READ, import.meta.dirname, path], { encoding: 'utf8' })
-    expect(JSON.parse(answer)).toEqual([[2, null, null, 3], true, [1], [true]])
+    await writeTestDeck(path, deck)
+    const order = ['-B', '-c', `${READ}print(json.dumps(${answer}))`, import.meta.dirname, path]
+    return JSON.parse(execFileSync('/usr/bin/python3', order, { encoding: 'utf8' }))
   } finally {
     await rm(folder, { recursive: true })
   }
+}
+
+test('what cannot be read of a slide costs the others nothing, and a map among smaller texts stays as it is', async () => {
+  const passes = (time: string) => ({ extra: `<p:transition advTm="${time}"/>` })
+  const style = '<p:defaultTextStyle><a:lvl1pPr><a:defRPr sz="3600"/></a:lvl1pPr></p:defaultTextStyle>'
+  const outline = `<a:pathLst>${'<a:close/>'.repeat(200)}</a:pathLst>`
+  const map = `</a:t></a:r></a:p></p:txBody></p:sp><p:sp><p:spPr><a:custGeom>${outline}</a:custGeom></p:spPr>
+    <p:txBody><a:bodyPr/><a:p><a:r><a:t>`
+  const slides = [passes('2000'), passes('soon'), passes('1000'), { ...passes('3000'), text: map, isTitle: true }]
+  const deck = { slides, style, entries: { 'ppt/slides/slide3.xml': '<p:sld><broken' } }
+  expect(await read(deck, '[[slide[seconds] for slide in deck.slides], deck.may(has_films)]')).toEqual([[2, null, null, 3], true])
+  expect(await read(deck, `[[part.count(b'sz="3200"'), b'${outline}' in part] for part in changed]`)).toEqual([[1, true]])
+})
+
+test('lines of a table are as high as the letters that its master has for it', async () => {
+  const style = '<p:defaultTextStyle><a:lvl1pPr><a:defRPr sz="2400"/></a:lvl1pPr></p:defaultTextStyle>'
+  const master =
+    '<p:sldMaster><p:txStyles><p:otherStyle><a:lvl1pPr><a:defRPr sz="1000"/></a:lvl1pPr></p:otherStyle></p:txStyles></p:sldMaster>'
+  const deck = { slides: [{ cell: 'Row' }], style, entries: { 'ppt/slideMasters/slideMaster1.xml': master } }
+  expect(await read(deck, `[b'<a:lnSpc><a:spcPts val="1200"' in part for part in changed]`)).toEqual([true])
 })
