@@ -90,8 +90,10 @@ if __name__ == '__main__':
     path, folder = sys.argv[1], pathlib.Path(sys.argv[2])
     folder.mkdir()
     place = escape(str(folder))
+    # A deck may have only those letters that it needs. Fontconfig would take another face that has all letters of a language: italics.
+    any_language = '<match target="scan"><test name="family" compare="contains"><string>Brought-</string></test><edit name="lang" mode="delete_all"/></match>'
     # Elsewhere fontconfig would keep for ever what it has learnt of this folder.
-    (folder / '0.conf').write_text(f'<fontconfig><dir>{place}</dir><cachedir>{place}/cache</cachedir></fontconfig>')
+    (folder / '0.conf').write_text(f'<fontconfig><dir>{place}</dir><cachedir>{place}/cache</cachedir>{any_language}</fontconfig>')
     with zipfile.ZipFile(path) as package:
         parts = targets_in(package)
         brought = [*parse(package.read('ppt/presentation.xml')).iter('p:embeddedFont')]

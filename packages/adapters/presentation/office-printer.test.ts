@@ -61,7 +61,7 @@ test.each([[], ['Liberation Sans']])(
     const wish = { path: join(folder, 'late.pptx'), pdf: join(folder, 'late.pdf') }
     await writeTestDeck(wish.path, {
       slides: [{ text: 'Late' }],
-      fonts: Object.fromEntries(names.map((name) => [name, fontCalled(name)])),
+      fonts: Object.fromEntries(names.map((name) => [name, [fontCalled(name)]])),
     })
     const closing = createOfficePrinter()
     const printing = expect(closing.print(wish)).rejects.toThrow()
@@ -74,15 +74,16 @@ test.each([[], ['Liberation Sans']])(
 test('each deck is printed in the letters that it brings, also under the name of others, and in others where those are damaged', async () => {
   const [even, narrow] = [fontCalled('Liberation Mono'), fontCalled('Liberation Sans')]
   const damaged = Buffer.from(even).fill(0, 20_000, 21_000)
-  const text = '</a:t></a:r><a:r><a:rPr><a:latin typeface="Our Black"/></a:rPr><a:t>Wi'
-  const lettersOf = async (font: Buffer) => {
+  const lettersOf = async (faces: readonly Buffer[], language = 'en') => {
+    const text = `</a:t></a:r><a:r><a:rPr lang="${language}"><a:latin typeface="Our Black"/></a:rPr><a:t>Wi`
     const wish = { path: join(folder, 'own.pptx'), pdf: join(folder, 'own.pdf') }
-    await writeTestDeck(wish.path, { slides: [{ text }], fonts: { 'Our Black': font } })
+    await writeTestDeck(wish.path, { slides: [{ text }], fonts: { 'Our Black': faces } })
     await printer.print(wish)
     const pdf = readFileSync(wish.pdf, 'latin1')
     return [/\/BaseFont\/\w+\+([\w-]+)/.exec(pdf)?.[1], /\/Widths\[([^\]]*)\]/.exec(pdf)?.[1]]
   }
-  expect(await lettersOf(even)).toEqual(['Brought-1', '0 600 600 '])
-  expect(await lettersOf(narrow)).toEqual(['Brought-1', '0 943 222 '])
-  expect(await lettersOf(damaged)).toEqual(['LiberationSans-Bold', '0 943 277 '])
+  expect(await lettersOf([even])).toEqual(['Brought-1', '0 600 600 '])
+  const slantedOfAllLanguages = fontCalled('DejaVu Sans')
+  expect(await lettersOf([narrow, slantedOfAllLanguages], 'ka')).toEqual(['Brought-1', '0 943 222 '])
+  expect(await lettersOf([damaged])).toEqual(['LiberationSans-Bold', '0 943 277 '])
 })

@@ -24,8 +24,8 @@ export interface TestDeck {
   readonly size?: readonly [number, number]
   /** How texts look where they don't say so themselves. */
   readonly style?: string
-  /** Letters that it brings along, by the name that it has for them: fonts of any system. */
-  readonly fonts?: Readonly<Record<string, Buffer>>
+  /** Letters that it brings along, by the name that it has for them: fonts of any system, upright ones and then slanted ones. */
+  readonly fonts?: Readonly<Record<string, readonly Buffer[]>>
   /** Further entries of the package by name. */
   readonly entries?: Readonly<Record<string, string | Buffer>>
 }
@@ -104,11 +104,14 @@ export async function writeTestDeck(
   const names = slides.map((_, index) => `slides/slide${index + 1}.xml`)
   const types = names.map((name) => `<Override PartName="/ppt/${name}" ContentType="${PART}.slide+xml"/>`)
   const ids = names.map((_, index) => `<p:sldId id="${256 + index}" r:id="rId${index + 1}"/>`)
-  const brought = Object.keys(fonts).map(
-    (name, index) =>
-      `<p:embeddedFont><p:font typeface="${name}"/><p:regular r:id="rId${names.length + index + 1}"/></p:embeddedFont>`,
-  )
-  const files = Object.fromEntries(Object.values(fonts).map((font, index) => [`fonts/font${index + 1}.fntdata`, embedded(font)]))
+  const files: Record<string, Buffer> = {}
+  const brought = Object.entries(fonts).map(([name, faces]) => {
+    const links = faces.map((font, index) => {
+      files[`fonts/font${Object.keys(files).length + 1}.fntdata`] = embedded(font)
+      return `<p:${['regular', 'italic'][index]} r:id="rId${names.length + Object.keys(files).length}"/>`
+    })
+    return `<p:embeddedFont><p:font typeface="${name}"/>${links.join('')}</p:embeddedFont>`
+  })
   const parts: Record<string, string | Buffer> = {
     '[Content_Types].xml': `<Types xmlns="${PACKAGE}/content-types"><Default Extension="xml" ContentType="application/xml"/>
       <Default Extension="jpg" ContentType="image/jpeg"/><Default Extension="fntdata" ContentType="application/x-fontdata"/>
