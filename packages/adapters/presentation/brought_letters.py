@@ -70,8 +70,6 @@ def prepare(font, name, weight, style):
 
 def take(path, part, target, *face):
     """Whether the office can have it. Whatever it does to its reader, the others are taken."""
-    if os.times().children_user > MOST_SECONDS:
-        return False
     child = os.fork()
     if child == 0:
         with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:
