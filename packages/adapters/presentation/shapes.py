@@ -75,12 +75,28 @@ def upright_pictures(part):
             yield shape
 
 
+def show_whole_picture(look):
+    """The picture of a text reaches beyond its frame where the text does, and would be cut there."""
+    frame, window = find(look, 'a:xfrm'), find(look, 'a:blipFill', 'a:stretch', 'a:fillRect')
+    if None in (frame, window) or frame.get('rot'):
+        return
+    place, size = find(frame, 'a:off'), find(frame, 'a:ext')
+    for start, length, near, far in ('x', 'cx', 'l', 'r'), ('y', 'cy', 't', 'b'):
+        usual = int(size.get(length))
+        before, behind = (percent(window.get(side, '0')) / 100 for side in (near, far))
+        place.set(start, str(round(int(place.get(start)) + before * usual)))
+        size.set(length, str(round((1 - before - behind) * usual)))
+    window.attrib = {}
+
+
 def missing_formulas(part):
     """PowerPoint's own picture of such a text follows it. The space that is written on it would get the bullet of a list."""
     for either in part.iter('mc:AlternateContent'):
         text, picture = find(either, 'mc:Choice'), find(either, 'mc:Fallback')
         if None not in (text, picture) and len(picture) and next(text.iter('a14:m'), None) is not None:
             either.remove(text)
+            for look in picture.iter('p:spPr'):
+                show_whole_picture(look)
             for space in picture.iter('a:p'):
                 space.insert(0, parse('<a:pPr><a:buNone/></a:pPr>'))
             # Where paragraphs come one after another, the picture comes with the first one.

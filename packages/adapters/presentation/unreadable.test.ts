@@ -25,6 +25,8 @@ const size = '<a:ext cx="400" cy="50" />'
 const formula = '<a:tc><a:tcPr><a:blipFill><a:stretch><a:fillRect l="-100000" /></a:stretch></a:blipFill></a:tcPr></a:tc>'
 const halves = `${'<a:gridCol w="200" />'.repeat(2)}<a:tr h="50"><a:tc />${formula}</a:tr>`
 const formulas = '<mc:Fallback><p:cNvPr id="5" /></mc:Fallback>'
+const inFrame = (top: number, height: number, beyond: string) =>
+  `<mc:Fallback><p:spPr><a:xfrm><a:off x="0" y="${top}" /><a:ext cx="400" cy="${height}" /></a:xfrm><a:blipFill><a:stretch><a:fillRect${beyond} /></a:stretch></a:blipFill></p:spPr></mc:Fallback>`
 const comes = (line: number) => `<p:spTgt spid="5"><p:txEl><p:pRg st="${line}" /></p:txEl></p:spTgt>`
 const inDiagram = (look: string, text: string) => `<dsp:sp modelId="1"><dsp:spPr>${look}</dsp:spPr>${text}</dsp:sp>`
 const ownFrame = (form: string, turn = '') => {
@@ -105,6 +107,10 @@ const FAULTS = {
   'a formula in a list': [
     '<mc:AlternateContent><mc:Choice><a14:m /></mc:Choice><mc:Fallback><a:p /></mc:Fallback></mc:AlternateContent>',
     '<mc:AlternateContent><mc:Fallback><a:p><a:pPr><a:buNone /></a:pPr></a:p></mc:Fallback></mc:AlternateContent>',
+  ],
+  'formulas in a text that is higher than its frame': [
+    `<mc:AlternateContent><mc:Choice><a14:m /></mc:Choice>${inFrame(100, 200, ' t="-40000" b="-10000"')}</mc:AlternateContent>`,
+    `<mc:AlternateContent>${inFrame(20, 300, '')}</mc:AlternateContent>`,
   ],
   'formulas that come line by line': [
     `<mc:AlternateContent><mc:Choice><a14:m /></mc:Choice>${formulas}</mc:AlternateContent>${comes(0)}${comes(1)}`,
