@@ -94,12 +94,15 @@ test('a page that was given up and is wanted again counts as there when it has c
   expect(await loadedAfter(2)).toEqual(['loaded http://slow'])
 })
 
-test('nobody waits for a page whose server says nothing once the operator has opened another tab', async () => {
-  const { tabs, log } = openTabs(() => new Promise(() => {}))
+test('a page whose server says nothing is waited for until another tab shows a page, and not an empty one', async () => {
+  let visits = 0
+  const { tabs, log } = openTabs(() => new Promise((resolve) => visits++ > 0 && resolve()))
   void tabs.add('http://dead')
   await settled()
-  expect(log).not.toContain('loaded http://dead')
-  tabs.obey('tab-add', { url: 'http://good' })
+  tabs.obey('tab-add', {})
   await settled()
-  expect(log.filter((line) => line.startsWith('loaded'))).toEqual(['loaded http://dead'])
+  expect(log).not.toContain('loaded http://dead')
+  tabs.obey('navigate', { url: 'http://good' })
+  await settled()
+  expect(log.filter((line) => line.endsWith('http://dead'))).toEqual(['loaded http://dead'])
 })

@@ -79,8 +79,7 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
 
   function select(tab: Tab): void {
     active = tab
-    // What loads behind another tab is not what the audience will see: nobody waits for it any longer.
-    for (const [url, visit] of visits) if (visit.page !== tab.page) endVisit(url, visit)
+    endHiddenVisits()
     window.show(tab.page)
     drawTitle()
     tellState()
@@ -130,13 +129,26 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
     const arrive = () => {
       if (visits.get(url) === visit) report({ type: 'arrived', url })
     }
-    return page.load(normalizeTypedAddress(url), arrive).finally(() => endVisit(url, visit))
+    return page.load(normalizeTypedAddress(url), arrive).finally(() => {
+      endVisit(url, visit)
+      endHiddenVisits()
+    })
   }
 
   function endVisit(url: string, visit: object): void {
     if (visits.get(url) !== visit) return
     visits.delete(url)
     report({ type: 'loaded', url })
+  }
+
+  /**
+   * What loads behind another page is not what the audience will see: nobody waits for it any longer. A new tab is empty at first, and
+   * must not go on air while the operator still types an address there.
+   */
+  function endHiddenVisits(): void {
+    const seen = active?.page
+    if (!seen || ['', START_PAGE_URL].includes(seen.address())) return
+    for (const [url, visit] of visits) if (visit.page !== seen) endVisit(url, visit)
   }
 
   async function close(tab: Tab): Promise<void> {
