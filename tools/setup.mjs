@@ -210,6 +210,10 @@ function installExtras() {
   console.warn(`Slide decks, the clicker or some letters may be missing. To have them, run as root:\n  ${byHand(missing)}`)
 }
 
+/** A network that leaves everything unanswered holds npm up for minutes, at every start: also when a show has to go on. */
+const isNpmHeldUp = () =>
+  spawnSync('npm', ['ping', '--fetch-retries=0'], { cwd: root, timeout: 10_000 }).error?.code === 'ETIMEDOUT'
+
 function installNodePackages() {
   const lock = createHash('sha256').update(readFileSync(join(root, 'package-lock.json')))
   // The version of Node.js doesn't count: systems renew it by themselves, the packages run with any, and a hall may have no network.
@@ -226,11 +230,9 @@ function installNodePackages() {
   // No package needs a script of its own to run here. Warnings are for whoever chooses the packages: one of them runs only in
   // pages, but asks for a newer Node.js.
   const order = [...(known ? renew : ['ci']), '--include=dev', '--ignore-scripts', '--no-progress', '--loglevel=error']
-  if (!run('npm', order)) {
+  if ((known && isNpmHeldUp()) || !run('npm', order)) {
     if (!known) giveUp('The npm packages could not be installed; the lines above say why.')
-    return console.warn(
-      'The npm packages could not be renewed; the lines above say why. The studio starts with those that it has.',
-    )
+    return console.warn('The npm packages could not be renewed. The studio starts with those that it has.')
   }
   mkdirSync(dirname(stampFile), { recursive: true })
   writeFileSync(stampFile, stamp)
