@@ -43,7 +43,7 @@ async function requireShowProgram(): Promise<OfficeProgram> {
 
 /** Runs each show in an office, on a screen and into a sound output of its own: nothing of it reaches the operator's desk. */
 export function createImpressShows({ openScreen, openSilentOutput }: ImpressShowsOptions): StartShow {
-  return async (location, { aspectRatio }) => {
+  return async (location, { aspectRatio, signal }) => {
     const office = await requireShowProgram()
     if (!openScreen) throw deckFaults.unavailable('На этом компьютере показ сложных презентаций недоступен.')
     const screen = await openScreen(screenSize(aspectRatio)).catch((error: unknown) => {
@@ -89,7 +89,10 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
       }
     }
 
+    const giveUp = () => void program.end()
+    signal?.addEventListener('abort', giveUp)
     try {
+      signal?.throwIfAborted()
       const { slides } = await program.ask('open', { path: location }, { limitMs: OPEN_LIMIT_MS })
       await program.ask('start', {}, { limitMs: OPEN_LIMIT_MS })
       const picture = await screen.capture(THUMBNAIL_WIDTH)
@@ -115,6 +118,8 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
       await program.end()
       await ended
       throw error
+    } finally {
+      signal?.removeEventListener('abort', giveUp)
     }
   }
 }

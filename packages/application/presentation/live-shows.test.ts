@@ -103,6 +103,18 @@ test('three files run at once; one that ends by itself makes room, and says so w
   expect(['a', 'b', 'c', 'd'].map(shows.isAvailable)).toEqual([true, false, true, true])
 })
 
+test('nobody who closes the studio waits for decks that are still being opened', async () => {
+  const startShow = vi.fn<StartShow>(
+    (_, { signal }) => new Promise((_resolve, reject) => signal?.addEventListener('abort', () => reject(new Error('ended')))),
+  )
+  const shows = createLiveShows({ startShow, resolvePath: async (path) => path, versionOf: async (path) => path, onError() {} })
+  const opening = ['/a.pptx', '/b.pptx'].map((path) => shows.prepare(path, { materialId: path, analysis }))
+  await vi.waitFor(() => expect(startShow).toHaveBeenCalled())
+  await shows.dispose()
+  expect(await Promise.allSettled(opening)).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }])
+  expect(startShow).toHaveBeenCalledOnce()
+})
+
 test('a place keeps what it heard when its next show can not be heard', async () => {
   const { shows, prepare, heard, refuses } = openShows()
   await prepare('a', '/a.pptx')

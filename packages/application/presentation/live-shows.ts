@@ -51,6 +51,7 @@ export function createLiveShows({ startShow, resolvePath, versionOf, sound, onEr
   const preparations = createSerialQueue()
   const switches = createSerialQueue()
   const closings = createSerialQueue()
+  const ending = new AbortController()
 
   const running = () => new Set([...shows.values()].filter(({ isOver }) => !isOver))
 
@@ -76,7 +77,7 @@ export function createLiveShows({ startShow, resolvePath, versionOf, sound, onEr
     version: string,
     { analysis }: Parameters<LiveShows['prepare']>[1],
   ): Promise<LiveShow> {
-    const started = await startShow(location, { aspectRatio: analysis.aspectRatio })
+    const started = await startShow(location, { aspectRatio: analysis.aspectRatio, signal: ending.signal })
     const { slideCount, captureId, processId, thumbnailUrl, canBeHeard } = started
     const hasFilms = analysis.hasAudio || analysis.hasVideo
     const hasAudio = canBeHeard && sound !== undefined && hasFilms
@@ -112,6 +113,7 @@ export function createLiveShows({ startShow, resolvePath, versionOf, sound, onEr
   }
 
   async function prepare(location: string, wish: Parameters<LiveShows['prepare']>[1]): Promise<LivePresentationSession> {
+    ending.signal.throwIfAborted()
     const path = await resolvePath(location)
     const version = await versionOf(path)
     // Whoever adds a deck again that was saved anew wants its new slides, also while the former ones are on air.
@@ -214,6 +216,8 @@ export function createLiveShows({ startShow, resolvePath, versionOf, sound, onEr
     },
     close: closeSoon,
     async dispose() {
+      // A large deck takes its time to open.
+      ending.abort()
       await preparations.whenEmpty()
       await settleOwners([...shows.keys()].map((materialId) => () => closeSoon(materialId)))
     },

@@ -22,5 +22,11 @@ export interface RunningShow {
   end(): Promise<void>
 }
 
+export interface ShowOptions {
+  readonly aspectRatio?: number | undefined
+  /** Aborted when nobody waits for the show any more. One that runs already goes on. */
+  readonly signal?: AbortSignal
+}
+
 /** Shows the first slide of a file. Fails with `PPTX_APP_UNAVAILABLE` where something for it is not installed. */
-export type StartShow = (location: string, options: { readonly aspectRatio?: number | undefined }) => Promise<RunningShow>
+export type StartShow = (location: string, options: ShowOptions) => Promise<RunningShow>
