@@ -1,13 +1,13 @@
 // npm run bench: one table of the figures the studio is held to. `npm run bench -- link` runs one file's rows.
-import { build } from 'esbuild'
 import { copyFileSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { root, setUp } from './setup.mjs'
-import { buildIfChanged } from './build-if-changed.mjs'
 
 setUp({ tests: true })
+const { buildIfChanged } = await import('./build-if-changed.mjs')
 await buildIfChanged()
+const { build } = await import('esbuild')
 
 const folder = join(root, 'tools/bench')
 const wanted = process.argv.slice(2)
