@@ -33,7 +33,10 @@ export interface AudioMaterialLibraryOptions {
   readonly events: { subscribe(listener: (event: AudioMaterialEvent) => void): () => void }
   readonly sceneEvents: { subscribe(listener: () => void): () => void }
   readonly window: Window
-  readonly runtime: Pick<AudioGraphRuntime, 'pauseMediaElement' | 'replaceMediaSound' | 'getProcessingContext'>
+  readonly runtime: Pick<
+    AudioGraphRuntime,
+    'pauseMediaElement' | 'seekMediaElement' | 'replaceMediaSound' | 'getProcessingContext'
+  >
   readonly requestLoop: FileLoopOptions['request']
   readonly preparation: AudioPreparationsOptions['bridge']
   readonly getDirection: () => DirectionId
@@ -161,7 +164,7 @@ export function createAudioMaterialLibraryController(options: AudioMaterialLibra
       if (!state.playing || action === 'restart') await runtime.pauseMediaElement(element, { stillWanted: isCurrent })
       if (!isCurrent()) return
       const isMoved = event.type === 'audio-material.position.changed.v1' || action === 'stop' || action === 'restart'
-      if (isMoved) player.moveTo(state.position)
+      if (isMoved) await runtime.seekMediaElement(element, () => player.moveTo(state.position))
       if (state.playing) await player.revive()
       if (state.playing && isCurrent()) await element.play()
     } catch (error) {
