@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
-import { mkdtemp, rm, stat } from 'node:fs/promises'
+import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -42,6 +42,14 @@ test('a deck is printed although the office that has worked so far ends meanwhil
   setTimeout(() => process.kill(worker, 'SIGKILL'), 100)
   await printing
   expect((await stat(wish.pdf)).size).toBeGreaterThan(0)
+})
+
+test('no deck goes to an office that has refused one: that may have been too much for it', async () => {
+  await printer.print(await deck('next'))
+  const broken = join(folder, 'broken.pptx')
+  await writeFile(broken, 'broken')
+  await expect(printer.print({ path: broken, pdf: join(folder, 'broken.pdf') })).rejects.toThrow('Повреждённый')
+  expect(office).toThrow()
 })
 
 test('nobody waits for a deck that was given up', async () => {

@@ -42,12 +42,10 @@ export function createOfficePrinter({ idleMs = 5 * 60_000 } = {}) {
     try {
       await printIn(running, wish, signal)
     } catch (error) {
-      if (errorCode(error) === 'PPTX_OFFICE_TIMEOUT') await running.end()
-      if (errorCode(error) !== 'PPTX_OFFICE_ENDED') throw error
-      // Until then it would be asked again.
-      await running.ended
+      // One that this deck was too much for would refuse the next ones, too.
+      await running.end()
       // What ends an office that has worked before need not be this deck.
-      if (wasRunning && !disposal.signal.aborted) return await print(wish, signal)
+      if (errorCode(error) === 'PPTX_OFFICE_ENDED' && wasRunning && !disposal.signal.aborted) return await print(wish, signal)
       throw error
     }
   }
