@@ -433,4 +433,4 @@ async function enlarge(browser: ProtocolSession, targetId: string): Promise<void
 
 /** What a window shows until it is sent to its own page: nothing, in the colour of the desk. */
 const emptyPage = (title: string, mark: string) =>
-  `data:text/html;${mark},${encodeURIComponent(`<title>${title}</title><body style="background:${DESK_COLOR}">`)}`
+  `data:text/html;charset=utf-8;${mark},${encodeURIComponent(`<title>${title}</title><body style="background:${DESK_COLOR}">`)}`

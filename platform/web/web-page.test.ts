@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { HostedWindow } from '../browser/browser-host.ts'
+import { PAGE_REPORT } from './watch-page.ts'
 import { createWebPage } from './web-page.ts'
 
 vi.mock('node:timers/promises', () => ({
@@ -68,7 +69,7 @@ async function openPage() {
   }
   const window = { session, browser: session, targetId: 'page', gone: new Promise(() => {}) } as unknown as HostedWindow
   const page = await createWebPage({ window, news: { changed() {}, fullScreen() {}, closed() {} }, windowRefused() {} })
-  return { page, done, excuses: () => excuses, hang: () => void (hangs = true) }
+  return { page, tell, done, excuses: () => excuses, hang: () => void (hangs = true) }
 }
 
 test('a slow page stays away once another one was asked for, also where the page before them hangs', async () => {
@@ -85,11 +86,12 @@ test('a slow page stays away once another one was asked for, also where the page
 })
 
 test('the empty window before the first page never passes for it', async () => {
-  const { page } = await openPage()
+  const { page, tell } = await openPage()
   const end = vi.fn()
   void page.load('slow').then(end)
+  tell('Runtime.bindingCalled', { name: PAGE_REPORT.name, payload: '{"title":"Browser 1"}' })
   await vi.advanceTimersByTimeAsync(20_000)
-  expect(end).not.toHaveBeenCalled()
+  expect([page.title(), end.mock.calls]).toEqual(['', []])
 })
 
 test('a page is left alone until the server of the next one answers, and at once when somebody goes elsewhere', async () => {

@@ -34,7 +34,8 @@ export async function createWebPage({ window, news, windowRefused }: WebPageOpti
     const report = JSON.parse(payload) as PageReport
     if (report.fullScreen !== undefined) news.fullScreen(report.fullScreen)
     if (report.newTab) windowRefused('')
-    if (report.title === undefined || report.title === title) return
+    // An empty window bears the browser's own name.
+    if (report.title === undefined || report.title === title || journey.place().address === '') return
     title = report.title
     news.changed()
   })
