@@ -14,8 +14,7 @@ import zipfile
 from array import array
 from xml.sax.saxutils import escape
 
-from deck import targets_in
-from elements import find, parse
+from elements import find, links_of, parse
 
 LARGEST = 32 * 1024**2
 MOST_MEMORY = 256 * 1024**2
@@ -93,7 +92,7 @@ if __name__ == '__main__':
     # Elsewhere fontconfig would keep for ever what it has learnt of this folder.
     (folder / '0.conf').write_text(f'<fontconfig><dir>{place}</dir><cachedir>{place}/cache</cachedir>{any_language}</fontconfig>')
     with zipfile.ZipFile(path) as package:
-        parts = targets_in(package)
+        parts = links_of(package, 'ppt/presentation.xml')
         brought = [*parse(package.read('ppt/presentation.xml')).iter('p:embeddedFont')]
     for number, faces in enumerate(brought, 1):
         # Fonts of the system may have the deck's name, too.

@@ -1,13 +1,13 @@
 """The file of a deck: what it tells of its slides, and a copy of it that the office can read."""
 
 import contextlib
-import posixpath
 import re
 import zipfile
 from xml.etree.ElementTree import Element
 
 import unreadable
-from elements import find, parse, put_outlines_aside, put_outlines_back, to_xml
+from elements import find, links_of, parse, put_outlines_aside, put_outlines_back, to_xml
+from handwriting import keep_handwriting
 from sizes import keep_sizes, styles_in
 
 DRAWN = re.compile(r'ppt/(presentation|(slides|slideLayouts|slideMasters)/[^/]+|diagrams/drawing[^/]+|charts/chart[^/]+)\.xml')
@@ -20,16 +20,10 @@ def question(ask):
     return ask
 
 
-def targets_in(package):
-    """The parts that the deck refers to, by the names of its links."""
-    links = parse(package.read('ppt/_rels/presentation.xml.rels'))
-    return {link.get('Id'): posixpath.join('/ppt', link.get('Target'))[1:] for link in links}
-
-
 def slides_in(package):
     """Their names, as they follow each other."""
-    targets = targets_in(package)
-    return [targets[slide.get('r:id')] for slide in parse(package.read('ppt/presentation.xml')).iter('p:sldId')]
+    links = links_of(package, 'ppt/presentation.xml')
+    return [links[slide.get('r:id')] for slide in parse(package.read('ppt/presentation.xml')).iter('p:sldId')]
 
 
 class Deck:
@@ -73,6 +67,7 @@ class Deck:
         is_changed = unreadable.mend(part, links, self.usual_size, self.office_version)
         with contextlib.suppress(Exception):
             if name.startswith('ppt/slides/'):
+                is_changed |= keep_handwriting(part, name, package)
                 is_changed |= keep_sizes(part, name, package, self.designs, self.style)
             elif name.startswith('ppt/slide'):
                 self.designs[name] = styles_in(part)

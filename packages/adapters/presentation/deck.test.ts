@@ -45,3 +45,19 @@ test('lines of a table are as high as the letters that its master has for it', a
   const deck = { slides: [{ cell: 'Row' }], style, entries: { 'ppt/slideMasters/slideMaster1.xml': master } }
   expect(await read(deck, `[b'<a:lnSpc><a:spcPts val="1200"' in part for part in changed]`)).toEqual([true])
 })
+
+test('words can be read below a marker', async () => {
+  const strokes = (link: string) =>
+    `<mc:AlternateContent><mc:Choice><p:contentPart r:id="${link}"/></mc:Choice><mc:Fallback><a:blip/></mc:Fallback></mc:AlternateContent>`
+  const entries = {
+    'ppt/slides/_rels/slide1.xml.rels':
+      '<Relationships><Relationship Id="rId1" Target="../ink/ink1.xml"/><Relationship Id="rId2" Target="/ppt/ink/ink2.xml"/></Relationships>',
+    'ppt/ink/ink1.xml': '<inkml:ink/>',
+    'ppt/ink/ink2.xml': '<inkml:ink><inkml:brushProperty name="rasterOp" value="maskPen"/></inkml:ink>',
+  }
+  const deck = { slides: [{ extra: strokes('rId1') + strokes('rId2') }], entries }
+  const pictures =
+    '<mc:AlternateContent><mc:Fallback><a:blip /></mc:Fallback></mc:AlternateContent>' +
+    '<mc:AlternateContent><mc:Fallback><a:blip><a:alphaModFix amt="50000" /></a:blip></mc:Fallback></mc:AlternateContent>'
+  expect(await read(deck, `[b'${pictures}' in part for part in changed]`)).toEqual([true])
+})

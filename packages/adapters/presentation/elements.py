@@ -1,5 +1,6 @@
 """XML as elements whose names stand as decks write them: "a:rPr"."""
 
+import posixpath
 import re
 from xml.etree import ElementTree
 from xml.parsers import expat
@@ -43,6 +44,13 @@ def put_outlines_aside(xml):
 
 def put_outlines_back(xml, outlines):
     return re.sub(rb'<a:pathLst outline="(\d+)" />', lambda place: outlines[int(place[1])], xml)
+
+
+def links_of(package, part):
+    """The parts that one refers to, by the names of its links."""
+    folder, name = posixpath.split(part)
+    links = parse(package.read(f'{folder}/_rels/{name}.rels'))
+    return {link.get('Id'): posixpath.normpath(posixpath.join('/', folder, link.get('Target')))[1:] for link in links}
 
 
 def find(element, *names):

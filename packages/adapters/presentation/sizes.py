@@ -1,10 +1,9 @@
 """Keeps texts that were too long as small as PowerPoint has made them. The office has its own measure: lines break anew, or all is tiny."""
 
-import posixpath
 from copy import deepcopy
 from xml.etree.ElementTree import Element
 
-from elements import find, parse, percent
+from elements import find, links_of, parse, percent
 
 TITLES = 'title', 'ctrTitle'
 SPACES = {'a:spcAft': '0%', 'a:spcBef': '0%', 'a:lnSpc': '100%'}
@@ -27,11 +26,9 @@ def styles_in(design):
     return styles | {is_title: find(design, 'p:txStyles', kind) for is_title, kind in ((True, 'p:titleStyle'), (False, 'p:bodyStyle'))}
 
 
-def related(package, part, kind):
+def design_of(package, part, kind):
     """The layout of a slide, or the master of a layout."""
-    folder, name = posixpath.split(part)
-    links = parse(package.read(f'{folder}/_rels/{name}.rels'))
-    return next((posixpath.normpath(posixpath.join('/', folder, link.get('Target')))[1:] for link in links if link.get('Type').endswith(kind)), '')
+    return next((target for target in links_of(package, part).values() if target.startswith(f'ppt/{kind}/')), '')
 
 
 def first(found, usual):
@@ -80,8 +77,8 @@ def styles_of(shape, layout, master, usual):
 def keep_sizes(slide, name, package, designs, usual):
     """Whether there were such texts. The designs hold the styles of all layouts and masters by name, and `usual` is that of the whole deck."""
     shapes = [shape for shape in slide.iter('p:sp') if is_smaller(find(shape, 'p:txBody'))]
-    layout = related(package, name, '/slideLayout') if shapes else ''
-    master = related(package, layout, '/slideMaster') if layout else ''
+    layout = design_of(package, name, 'slideLayouts') if shapes else ''
+    master = design_of(package, layout, 'slideMasters') if layout else ''
     for shape in shapes:
         text = find(shape, 'p:txBody')
         measure = find(text, 'a:bodyPr', 'a:normAutofit')
