@@ -7,6 +7,7 @@ from contextlib import suppress
 from functools import partial
 
 from charts import hidden_areas, thick_rings
+from formulas import unseen_formulas
 from shapes import (
     dark_pictures,
     grey_pictures,
@@ -47,6 +48,7 @@ FAULTS = (
     moving_arrows,
     upright_pictures,
     missing_formulas,
+    unseen_formulas,
     tables_within_cells,
     unwanted_shadows,
     texts_over_each_other,

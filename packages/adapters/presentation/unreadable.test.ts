@@ -108,6 +108,10 @@ const FAULTS = {
     '<mc:AlternateContent><mc:Choice><a14:m /></mc:Choice><mc:Fallback><a:p /></mc:Fallback></mc:AlternateContent>',
     '<mc:AlternateContent><mc:Fallback><a:p><a:pPr><a:buNone /></a:pPr></a:p></mc:Fallback></mc:AlternateContent>',
   ],
+  'a formula without a picture': [
+    '<a:p><a14:m><m:f><m:num><m:sSub><m:e><m:t>a</m:t></m:e><m:sub><m:t>1</m:t></m:sub></m:sSub></m:num><m:den><m:t>b+c</m:t></m:den></m:f></a14:m></a:p>',
+    `<a:p>${[['a'], ['1', -25_000], ['/'], ['('], ['b+c'], [')']].map(([text, height = 0]) => `<a:r><a:rPr baseline="${height}" i="0" /><a:t>${text}</a:t></a:r>`).join('')}</a:p>`,
+  ],
   'formulas in a text that is higher than its frame': [
     `<mc:AlternateContent><mc:Choice><a14:m /></mc:Choice>${inFrame(100, 200, ' t="-40000" b="-10000"')}</mc:AlternateContent>`,
     `<mc:AlternateContent>${inFrame(20, 300, '')}</mc:AlternateContent>`,

@@ -1,0 +1,44 @@
+"""Formulas that come without a picture, as those of "pandoc": the office would show nothing of them."""
+
+from copy import deepcopy
+from xml.etree.ElementTree import Element
+
+HEIGHTS = {'m:sub': '-25000', 'm:lim': '-25000', 'm:sup': '30000', 'm:deg': '30000'}
+
+
+def letters_in(formula, height='0'):
+    """In one line, each with how high it stands, and with the signs that are drawn before, between and behind the parts."""
+    height = HEIGHTS.get(formula.tag, height)
+    signs = {sign.tag: sign.get('m:val') for looks in formula if looks.tag.endswith('Pr') for sign in looks}
+    before, between, behind = {
+        'm:t': ((formula.text or '').replace('&', ''), '', ''),  # It only says what stands below each other.
+        'm:d': (signs.get('m:begChr', '('), signs.get('m:sepChr', '|'), signs.get('m:endChr', ')')),
+        'm:f': ('', '/', ''),
+        'm:nary': (signs.get('m:chr', '∫'), '', ''),
+        'm:rad': ('', '√(', ')'),
+        'm:acc': ('', '', signs.get('m:chr', '\u0302')),
+        **dict.fromkeys(('m:eqArr', 'm:m', 'm:mr'), ('', '; ', '')),
+    }.get(formula.tag, ('', '', ''))
+    if formula.tag in ('m:num', 'm:den') and not ''.join(letters.text or '' for letters in formula.iter('m:t')).isalnum():
+        before, behind = '()'
+    yield before, height
+    for number, part in enumerate(part for part in formula if not part.tag.endswith('Pr')):
+        yield between if number else '', height
+        yield from letters_in(part, height)
+    yield behind, height
+
+
+def unseen_formulas(part):
+    """Their letters take their place."""
+    for paragraph in part.iter('a:p'):
+        for formula in [formula for formula in paragraph if formula.tag == 'a14:m']:
+            look, runs = next(formula.iter('a:rPr'), Element('a:rPr')), []
+            for text, height in letters_in(formula):
+                if text:
+                    runs.append(run := Element('a:r'))
+                    run[:] = deepcopy(look), Element('a:t')
+                    run[0].attrib |= {'baseline': height, 'i': '0'}  # These letters are slanted by themselves.
+                    run[1].text = text
+            place = list(paragraph).index(formula)
+            paragraph[place : place + 1] = runs
+            yield paragraph
