@@ -108,6 +108,15 @@ def missing_formulas(part):
             yield either
 
 
+def high_frames(part):
+    """One that is as high as its text, as that of pasted code, would become as high as the design's text. PowerPoint has kept its height."""
+    for shape in part.iter('p:sp'):
+        height = find(shape, 'p:txBody', 'a:bodyPr', 'a:spAutoFit')
+        if None not in (height, find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph'), find(shape, 'p:spPr', 'a:xfrm')):
+            height.tag = 'a:noAutofit'
+            yield shape
+
+
 def unwanted_shadows(part):
     """Those that were taken from a shape would come back from its style."""
     for kind in ('p:sp', 'p:cxnSp', 'p:pic'):

@@ -11,6 +11,7 @@ from formulas import unseen_formulas
 from shapes import (
     dark_pictures,
     grey_pictures,
+    high_frames,
     missing_formulas,
     moving_arrows,
     squeezed_pictures,
@@ -44,6 +45,7 @@ FAULTS = (
     grey_pictures,
     dark_pictures,
     squeezed_pictures,
+    high_frames,
     hidden_areas,
     moving_arrows,
     upright_pictures,
