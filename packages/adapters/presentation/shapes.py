@@ -108,6 +108,15 @@ def missing_formulas(part):
             yield either
 
 
+def written_hints(part):
+    """A place for a picture that was left empty would say "Click to add a picture" on the wall, unless its text is empty, too."""
+    for shape in part.iter('p:sp'):
+        place = find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph')
+        if place is not None and place.get('type') == 'pic' and find(shape, 'p:txBody') is None:
+            shape.append(parse('<p:txBody><a:bodyPr/><a:p/></p:txBody>'))
+            yield shape
+
+
 def high_frames(part):
     """One that is as high as its text, as that of pasted code, would become as high as the design's text. PowerPoint has kept its height."""
     for shape in part.iter('p:sp'):

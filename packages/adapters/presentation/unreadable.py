@@ -18,6 +18,7 @@ from shapes import (
     texts_over_each_other,
     unwanted_shadows,
     upright_pictures,
+    written_hints,
 )
 from tables import tables_within_cells, uneven_rows
 from texts import (
@@ -46,6 +47,7 @@ FAULTS = (
     dark_pictures,
     squeezed_pictures,
     high_frames,
+    written_hints,
     hidden_areas,
     moving_arrows,
     upright_pictures,
