@@ -39,3 +39,12 @@ def thick_rings(part):
         place = list(rings).index(series[0])
         rings[place:place] = [unseen] * (round(100 / (100 - int(hole.get('val')))) - 2)
         yield rings
+
+
+def foreign_formats(part):
+    """Some offices write the name of the usual one in their language. The "S" and "d" of "Standard" would become seconds and days."""
+    for numbers in part.iter('c:numFmt'):
+        name = numbers.get('formatCode', '')
+        if name.isalpha() and name.istitle() and name != 'General':
+            numbers.set('formatCode', 'General')
+            yield numbers

@@ -6,7 +6,7 @@ import re
 from contextlib import suppress
 from functools import partial
 
-from charts import hidden_areas, thick_rings
+from charts import foreign_formats, hidden_areas, thick_rings
 from formulas import unseen_formulas
 from shapes import (
     dark_pictures,
@@ -57,6 +57,7 @@ FAULTS = (
     unwanted_shadows,
     texts_over_each_other,
     thick_rings,
+    foreign_formats,
     colourless_links,
 )
 

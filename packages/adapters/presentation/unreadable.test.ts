@@ -138,6 +138,7 @@ const FAULTS = {
     `<c:doughnutChart><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`,
     `<c:doughnutChart><c:ser>${unseen}${numbers}</c:ser><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`,
   ],
+  'an axis whose numbers have the usual format': ['<c:numFmt formatCode="Standard" />', '<c:numFmt formatCode="General" />'],
   'a place for a picture that was left empty': [
     '<p:sp><p:nvSpPr><p:nvPr><p:ph type="pic" /></p:nvPr></p:nvSpPr></p:sp>',
     '<p:sp><p:nvSpPr><p:nvPr><p:ph type="pic" /></p:nvPr></p:nvSpPr><p:txBody><a:bodyPr /><a:p /></p:txBody></p:sp>',
