@@ -11,6 +11,7 @@ def numbered(first, last):
 # Of fonts that the system lacks: what nothing there takes the place of, and what is closest to it.
 LACKING = {
     'Wingdings': (numbered(0xA7, 0xA7), '▪'),  # Something does, but stands too high.
+    'Courier New': ({'o'}, '○'),  # The same.
     'Wingdings 2': (numbered(0x84, 0x96), '•'),
     'Wingdings 3': (numbered(0x80, 0xC4), '►'),
 }

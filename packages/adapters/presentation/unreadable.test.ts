@@ -62,6 +62,10 @@ const FAULTS = {
     '<a:pPr><a:buFont typeface="Wingdings" /><a:buChar char="§" /></a:pPr>',
     '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="▪" /></a:pPr>',
   ],
+  'a bullet that is a letter': [
+    '<a:pPr><a:buFont typeface="Courier New" /><a:buChar char="o" /></a:pPr>',
+    '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="○" /></a:pPr>',
+  ],
   'a bullet that somebody has typed': [
     '<a:pPr><a:buFontTx /><a:buChar char="-" /></a:pPr>',
     '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="-" /></a:pPr>',
