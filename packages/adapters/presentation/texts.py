@@ -61,6 +61,16 @@ def boxes_for_arrows(part):
             yield run
 
 
+def high_bullets(part):
+    """Those of Google Slides have a size of their own. The office would make them as high as their text, and they touched it."""
+    for paragraph in part.iter('a:p'):
+        bullet, letters = find(paragraph, 'a:pPr', 'a:buSzPts'), find(paragraph, 'a:r', 'a:rPr')
+        if None not in (bullet, letters) and letters.get('sz'):
+            share = int(bullet.get('val')) / int(letters.get('sz'))
+            bullet.tag, bullet.attrib = 'a:buSzPct', {'val': str(round(100_000 * min(max(0.25, share), 4)))}
+            yield paragraph
+
+
 def numbered_letters(part):
     """Google calls "Orbitron Black" "Orbitron;900" where a text is drawn into a frame."""
     for letters in part.iter('a:latin'):

@@ -70,6 +70,10 @@ const FAULTS = {
     '<a:pPr><a:buFontTx /><a:buChar char="-" /></a:pPr>',
     '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="-" /></a:pPr>',
   ],
+  'a bullet that is smaller than its text': [
+    '<a:p><a:pPr><a:buSzPts val="1000" /></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p>',
+    '<a:p><a:pPr><a:buSzPct val="50000" /></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p>',
+  ],
   'letters that are called by their weight': ['<a:latin typeface="Orbitron;900" />', '<a:latin typeface="Orbitron Black" />'],
   'tabs that are less than an inch apart': [
     '<a:lvl1pPr defTabSz="400000" />',
