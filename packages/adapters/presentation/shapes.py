@@ -32,6 +32,11 @@ def squeezed_pictures(part):
         for side in [side for side, place in cut.items() if -1 < percent(place) < 0]:
             del cut.attrib[side]
             yield cut
+    for window in part.iter('a:fillRect'):
+        reaches_beyond = any(place.startswith('-') for place in window.attrib.values())
+        for side in [side for side, place in window.items() if reaches_beyond and 0 < percent(place) < 5]:
+            del window.attrib[side]
+            yield window
 
 
 def moving_arrows(part):

@@ -97,6 +97,10 @@ const FAULTS = {
     '<p:spPr><a:blipFill><a:blip><a:duotone><a:srgbClr val="CBCBCB" /><a:srgbClr val="FFFFFF" /></a:duotone></a:blip></a:blipFill></p:spPr>',
   ],
   'a picture that is cut': ['<a:srcRect l="215" r="37196" b="-3" />', '<a:srcRect l="215" r="37196" />'],
+  'a picture that reaches beyond its shape, but not at each side': [
+    '<a:fillRect l="-164266" t="1917" b="-93994" />',
+    '<a:fillRect l="-164266" b="-93994" />',
+  ],
   'areas of a chart': [
     '<c:areaChart><c:grouping val="standard" /><c:ser>1</c:ser><c:ser>2</c:ser></c:areaChart>',
     '<c:areaChart><c:grouping val="standard" /><c:ser>2</c:ser><c:ser>1</c:ser></c:areaChart>',
