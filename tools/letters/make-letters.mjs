@@ -13,7 +13,8 @@ const codes = (first, last) => Array.from({ length: last - first + 1 }, (_, inde
 const SMALL = codes(0x61, 0x7a)
 const LETTERS = [...codes(0x20, 0x7e), ...codes(0x410, 0x44f)]
 /** European letters and punctuation. All else comes from other fonts of the system. */
-const WANTED = [...codes(0x20, 0x52f), ...codes(0x1e00, 0x218f)]
+const LATIN = [...codes(0x20, 0x3ff), ...codes(0x1e00, 0x218f)]
+const RUSSIAN = codes(0x400, 0x52f)
 /** PowerPoint sets letters a little closer than they are wide. */
 const CLOSER = 0.992
 /** How much letters are stretched beside the others of their font: what is left is room around them. Mere stems would get fat. */
@@ -35,8 +36,8 @@ function thicken(line, by) {
   }
 }
 
-function makeFont({ name, weight, free, height, thicker, widths }) {
-  const font = createFont(readFileSync(free), { type: 'ttf', subset: WANTED })
+function makeFont({ name, weight, free, height, thicker, subset, widths }) {
+  const font = createFont(readFileSync(free), { type: 'ttf', subset })
   const made = font.get()
   const units = made.head.unitsPerEm
   const wanted = new Map(widths.map((width, index) => [LETTERS[index], (CLOSER * width * units) / 1000]))
@@ -79,9 +80,10 @@ const fonts = readFileSync(WIDTHS, 'utf8')
     const [title, ...faces] = part.split('\n')
     const [name, measures] = title.split(': ')
     const [height, thicker] = measures.split(' ').map(Number)
+    const subset = measures.endsWith(' latin') ? LATIN : [...LATIN, ...RUSSIAN]
     return [400, 700].map((weight, index) => {
       const [free, ...widths] = (faces[index] ?? faces[0]).split(' ')
-      return { name, weight, free: join(FREE_FONTS, `${free}.ttf`), height, thicker, widths: widths.map(Number) }
+      return { name, weight, free: join(FREE_FONTS, `${free}.ttf`), height, thicker, subset, widths: widths.map(Number) }
     })
   })
   .filter(({ free }) => existsSync(free))

@@ -22,9 +22,10 @@ HEAVY = ' Black', ' Demi', 'ExtraBold', ' Heavy', 'Impact', 'SemiBold'
 
 def font_rules():
     """Letters as wide as those that a deck names. The system's own choice is so wide that lines break anew and leave their frames."""
+    # What the first one lacks PowerPoint takes from "Calibri".
     closest = (
         f'<match><test name="family" compare="contains"><string>{part}</string></test>'
-        f'<edit name="family" mode="append" binding="same"><string>{other}</string><string>Liberation Sans</string></edit></match>'
+        f'<edit name="family" mode="append" binding="same"><string>{other}</string><string>Carlito</string><string>Liberation Sans</string></edit></match>'
         for part, other in CLOSEST.items()
     )
     # The office asks for a font for Hindi whenever it sets Arabic or Hebrew: "©" would leave a hole there, and words would be boxes.

@@ -56,6 +56,8 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
     Impact: 'LiberationSansNarrow-Bold',
     'Lucida Console': 'DejaVuSansMono',
     Consolas: 'WideasConsolas-400',
+    // It has no Russian letters.
+    Rockwell: 'Carlito',
   }
   for (const [font, letters] of Object.entries(closest)) {
     const text = `</a:t></a:r><a:r><a:rPr><a:latin typeface="${font}"/></a:rPr><a:t>Доклад`
