@@ -7,9 +7,13 @@ import { requireOwn, root } from './setup.mjs'
 const SOURCES = [
   ...['apps', 'packages', 'platform', 'assets', 'tools', 'native', 'node_modules/.studio-stamp'],
   // The letters of slides are made of these, which may come later.
-  ...['crosextra/Carlito-Regular', 'dejavu/DejaVuSans', 'lato/Lato-Light', 'noto/NotoSans-Regular'].map(
-    (name) => `/usr/share/fonts/truetype/${name}.ttf`,
-  ),
+  ...[
+    'crosextra/Carlito-Regular',
+    'dejavu/DejaVuSans',
+    'lato/Lato-Light',
+    'liberation/LiberationSans-Regular',
+    'noto/NotoSans-Regular',
+  ].map((name) => `/usr/share/fonts/truetype/${name}.ttf`),
 ]
 
 function* filesBelow(path) {

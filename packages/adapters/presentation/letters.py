@@ -9,12 +9,14 @@ MADE = sorted({path.stem.split('-')[0] for folder in MADE_FONTS for path in fold
 # The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
 # for code letters that don't stand below each other. Where two parts fit, the later counts.
 CLOSEST = {
-    # As wide, also for "Calibri (Body)". The other is nearly so, and without Russian letters of its own.
-    **dict.fromkeys(('Calibri', 'Tw Cen'), 'Carlito'),
+    # As wide, also for "Calibri (Body)".
+    'Calibri': 'Carlito',
     'Century Gothic': 'URW Gothic',
     'Comic Sans MS': 'Liberation Sans',
-    **{name: f'Wide as {name}' for name in MADE},
+    **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name},
+    'Twentieth Century': 'Wide as Tw Cen',
     **dict.fromkeys((' Condensed', 'Impact'), 'Liberation Sans Narrow'),
+    **{name: f'Wide as {name}' for name in MADE if ' Cond' in name},
     **dict.fromkeys((' Code', ' Console', ' Mono', 'Menlo', 'Monaco', 'Sans Typewriter'), 'DejaVu Sans Mono'),
 }
 HEAVY = ' Black', ' Demi', 'ExtraBold', ' Heavy', 'Impact', 'SemiBold'

@@ -52,7 +52,7 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
     'Calibri (Body)': 'Carlito',
     'Aptos Display': 'WideasAptosDisplay-400',
     'Century Gothic': 'URWGothicBook',
-    'Montserrat SemiBold': 'LiberationSans-Bold',
+    'Montserrat SemiBold': 'WideasMontserrat-700',
     Impact: 'LiberationSansNarrow-Bold',
     'Lucida Console': 'DejaVuSansMono',
     Consolas: 'WideasConsolas-400',
