@@ -9,13 +9,16 @@ MADE = sorted({path.stem.split('-')[0] for folder in MADE_FONTS for path in fold
 # The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
 # for code letters that don't stand below each other. Where two parts fit, the later counts.
 CLOSEST = {
-    # As wide, also for "Calibri (Body)".
-    'Calibri': 'Carlito',
+    # As wide, also for "Calibri (Body)". PowerPoint takes it for the others, too: texts from web pages name them.
+    **dict.fromkeys(('Calibri', '-apple-system', 'Google Sans', 'Söhne', 'ui-sans-serif'), 'Carlito'),
+    **dict.fromkeys(('Calisto MT', 'Sitka'), 'Caladea'),
+    'Book Antiqua': 'P052',
     'Century Gothic': 'URW Gothic',
     'Comic Sans MS': 'Liberation Sans',
     **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name},
+    'Lucida Grande': 'Wide as Lucida Sans',
     'Twentieth Century': 'Wide as Tw Cen',
-    **dict.fromkeys((' Condensed', 'Impact'), 'Liberation Sans Narrow'),
+    **dict.fromkeys((' Cond', 'Impact'), 'Liberation Sans Narrow'),
     **{name: f'Wide as {name}' for name in MADE if ' Cond' in name},
     **dict.fromkeys((' Code', ' Console', ' Mono', 'Menlo', 'Monaco', 'Sans Typewriter'), 'DejaVu Sans Mono'),
 }

@@ -54,6 +54,7 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
     'Century Gothic': 'URWGothicBook',
     'Montserrat SemiBold': 'WideasMontserrat-700',
     Impact: 'LiberationSansNarrow-Bold',
+    'Franklin Gothic Medium Cond': 'LiberationSansNarrow',
     'Lucida Console': 'DejaVuSansMono',
     Consolas: 'WideasConsolas-400',
     // It has no Russian letters.
