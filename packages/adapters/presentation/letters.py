@@ -22,6 +22,13 @@ CLOSEST = {
     **{name: f'Wide as {name}' for name in MADE if ' Cond' in name},
     **dict.fromkeys((' Code', ' Console', ' Mono', 'Menlo', 'Monaco', 'Sans Typewriter'), 'DejaVu Sans Mono'),
 }
+# Asian fonts with serifs, or close to these. The system knows few of them by the names that decks have for them.
+WITH_SERIFS = '宋', '楷', 'Song', 'Kaiti', '明朝', 'Mincho', '明體', 'MingLiU', '바탕', '명조'
+# Latin letters and digits are half as wide as all others in these. The system would take much wider ones.
+HALF_WIDE = (
+    *('黑体', '宋体', '新宋体', '楷体', '楷体_GB2312', '仿宋', '仿宋_GB2312', '隶书', '幼圆', 'SimHei', 'SimSun', 'NSimSun', 'KaiTi', 'FangSong'),
+    *('ＭＳ ゴシック', 'ＭＳ 明朝', 'MS Gothic', 'MS Mincho', '細明體', 'MingLiU'),
+)
 HEAVY = ' Black', ' Demi', 'ExtraBold', ' Heavy', 'Impact', 'SemiBold'
 
 
@@ -38,10 +45,18 @@ def font_rules():
     heavy = ''.join(
         f'<match><test name="family" qual="first" compare="contains"><string>{part}</string></test><edit name="weight"><const>bold</const></edit></match>' for part in HEAVY
     )
+    # The office asks for Asian letters in their language, and for Latin ones in another.
+    latin = ''.join(f'<test name="lang" qual="first" compare="not_contains"><string>{language}</string></test>' for language in ('ja', 'ko', 'zh'))
+    asian = ''.join(
+        f'<match>{letters}<test name="family" qual="first" compare="{how}"><string>{name}</string></test>'
+        f'<edit name="family" mode="append" binding="same"><string>{other}</string></edit></match>'
+        for letters, how, names, other in (('', 'contains', WITH_SERIFS, 'serif'), (latin, 'eq', HALF_WIDE, 'Noto Sans Mono CJK SC'))
+        for name in names
+    )
     narrower = (
         f'<match><test name="family" qual="not_first"><string>{usual} {kind}</string></test>'
         f'<edit name="family" mode="prepend"><string>Liberation {kind}</string></edit></match>'
         for usual in ('DejaVu', 'Noto')
         for kind in ('Sans', 'Serif')
     )
-    return any_script + heavy + ''.join(closest), ''.join(narrower)
+    return any_script + heavy + ''.join(closest) + asian, ''.join(narrower)

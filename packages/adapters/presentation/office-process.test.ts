@@ -93,6 +93,13 @@ test('a digit stands as close to an Asian letter as it is written', async () => 
   expect(letter - digit).toBeCloseTo(width, 0)
 })
 
+test('Latin letters of a Chinese font are half as wide as the others', async () => {
+  const chinese = '</a:t></a:r><a:r><a:rPr sz="6000"><a:latin typeface="黑体" pitchFamily="49"/></a:rPr><a:t>Wi图'
+  const content = await drawing({ slides: [{ text: chinese }] })
+  const [latin = 0, other = 0] = Array.from(content.matchAll(/(\S+) \S+ Td/g), ([, left]) => Number(left))
+  expect(other - latin).toBeCloseTo(60, 0)
+})
+
 test('a colon that is just too wide for a Chinese line stays in it', async () => {
   const content = await drawing({ slides: [{ text: `${'图'.repeat(15)}：` }] })
   expect(new Set(Array.from(content.matchAll(/(\S+) Td/g), ([, height]) => height)).size).toBe(1)
