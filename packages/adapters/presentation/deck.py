@@ -3,6 +3,7 @@
 import contextlib
 import re
 import zipfile
+from collections import Counter
 from xml.etree.ElementTree import Element
 
 import unreadable
@@ -10,7 +11,7 @@ from elements import find, links_of, parse, put_outlines_aside, put_outlines_bac
 from handwriting import keep_handwriting
 from sizes import keep_sizes, styles_in
 
-DRAWN = re.compile(r'ppt/(presentation|(slides|slideLayouts|slideMasters)/[^/]+|diagrams/drawing[^/]+|charts/chart[^/]+)\.xml')
+DRAWN = re.compile(r'ppt/(presentation|(slides|slideLayouts|slideMasters|theme)/[^/]+|diagrams/drawing[^/]+|charts/chart[^/]+)\.xml')
 QUESTIONS = []
 
 
@@ -41,7 +42,8 @@ class Deck:
         with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:
             self.style = find(parse(package.read('ppt/presentation.xml')), 'p:defaultTextStyle')
             self.designs = {}  # The styles of layouts and masters.
-            for name in sorted(package.namelist()):  # These come before the slides.
+            self.languages = Counter()  # Of the texts on slides.
+            for name in sorted(package.namelist()):  # Designs come before the slides, and themes after them.
                 if DRAWN.fullmatch(name):
                     self.answers[name] = self.read(name, package, links)
                 elif name.lower().endswith('.gif'):
@@ -64,10 +66,11 @@ class Deck:
         # Tables have it from the master, not from the deck's own style, which may be for letters twice as large.
         if (usual := find(part, 'p:txStyles', 'p:otherStyle', 'a:lvl1pPr', 'a:defRPr')) is not None:
             self.usual_size = int(usual.get('sz', 1800))
-        is_changed = unreadable.mend(part, links, self.usual_size, self.office_version)
+        is_changed = unreadable.mend(part, links, self.usual_size, self.office_version, self.languages)
         with contextlib.suppress(Exception):
             if name.startswith('ppt/slides/'):
                 is_changed |= keep_handwriting(part, name, package)
+                self.languages.update(letters.get('lang') for letters in part.iter('a:rPr'))
                 is_changed |= keep_sizes(part, name, package, self.designs, self.style)
             elif name.startswith('ppt/slide'):
                 self.designs[name] = styles_in(part)

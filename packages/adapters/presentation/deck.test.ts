@@ -61,3 +61,10 @@ test('words can be read below a marker', async () => {
     '<mc:AlternateContent><mc:Fallback><a:blip><a:alphaModFix amt="50000" /></a:blip></mc:Fallback></mc:AlternateContent>'
   expect(await read(deck, `[b'${pictures}' in part for part in changed]`)).toEqual([true])
 })
+
+test('Chinese texts have the letters that their theme names for Chinese', async () => {
+  const fonts = '<a:ea typeface=""/><a:font script="Jpan" typeface="Meiryo"/><a:font script="Hans" typeface="SimSun"/>'
+  const text = '</a:t></a:r><a:r><a:rPr lang="zh-CN"/><a:t>图'
+  const entries = { 'ppt/theme/theme1.xml': `<a:theme><a:minorFont>${fonts}</a:minorFont></a:theme>` }
+  expect(await read({ slides: [{ text }], entries }, `[b'<a:ea typeface="SimSun"' in part for part in changed]`)).toEqual([true])
+})

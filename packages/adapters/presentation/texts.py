@@ -80,6 +80,20 @@ def numbered_letters(part):
             yield letters
 
 
+SCRIPTS = {'ja-JP': 'Jpan', 'ko-KR': 'Hang', 'zh-CN': 'Hans', 'zh-TW': 'Hant'}
+
+
+def unnamed_fonts(part, languages):
+    """Most themes have an Asian font for each language, and none for all. The office would take its own: serifs were missing."""
+    script = next((SCRIPTS[language] for language, _ in languages.most_common() if language in SCRIPTS), 'none')
+    for kind in ('a:majorFont', 'a:minorFont'):
+        for fonts in part.iter(kind):
+            usual, own = find(fonts, 'a:ea'), next((font for font in fonts if font.get('script') == script), None)
+            if None not in (usual, own) and not usual.get('typeface'):
+                usual.set('typeface', own.get('typeface'))
+                yield usual
+
+
 def distant_tabs(part):
     """The office has them an inch apart, whatever the deck says: footers broke in two."""
     for paragraph in paragraphs(part):

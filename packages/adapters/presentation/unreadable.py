@@ -1,8 +1,9 @@
 """What the office can't read in a deck, and the next best that it can.
 
-Each fault is a function that gets a slide, layout, master, diagram or chart, mends it, and yields the elements that it has changed."""
+Each fault is a function that gets a slide, layout, master, theme, diagram or chart, mends it, and yields the elements that it has changed."""
 
 import re
+from collections import Counter
 from contextlib import suppress
 from functools import partial
 
@@ -33,6 +34,7 @@ from texts import (
     high_capitals,
     lost_spaces,
     numbered_letters,
+    unnamed_fonts,
     unwanted_links,
 )
 
@@ -64,9 +66,9 @@ FAULTS = (
 )
 
 
-def mend(part, with_links, usual_size=1800, office_version=0):
-    """Whether there was something to mend. The size is that of letters that have none of their own."""
-    faults = [partial(uneven_rows, usual_size=usual_size), *FAULTS]
+def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter()):
+    """Whether there was something to mend. The size is that of letters that have none of their own, the languages are those on all slides."""
+    faults = [partial(unnamed_fonts, languages=languages), partial(uneven_rows, usual_size=usual_size), *FAULTS]
     if office_version < 24:
         faults.append(high_capitals)
     faults.append(halved_links if with_links else unwanted_links)
