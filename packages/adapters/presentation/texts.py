@@ -80,6 +80,18 @@ def numbered_letters(part):
             yield letters
 
 
+NARROW_KANA = 'ＭＳ Ｐ', 'MS P', 'Meiryo UI', 'Gothic UI', 'UI Gothic', 'HGP', 'UDP', ' NK-'
+
+
+def wide_kana(part):
+    """Many Japanese fonts have a "ト" that is narrower than "図". So has the one that takes their place, but it has to be asked for them."""
+    for letters in part.iter('a:ea'):
+        font = letters.get('typeface', '')
+        if any(name in font for name in NARROW_KANA):
+            letters.set('typeface', f'{font}:palt')
+            yield letters
+
+
 SCRIPTS = {'ja-JP': 'Jpan', 'ko-KR': 'Hang', 'zh-CN': 'Hans', 'zh-TW': 'Hant'}
 
 

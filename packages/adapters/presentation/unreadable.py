@@ -36,6 +36,7 @@ from texts import (
     numbered_letters,
     unnamed_fonts,
     unwanted_links,
+    wide_kana,
 )
 
 FAULTS = (
@@ -44,6 +45,7 @@ FAULTS = (
     boxes_for_arrows,
     high_bullets,
     numbered_letters,
+    wide_kana,
     distant_tabs,
     lost_spaces,
     black_letters,

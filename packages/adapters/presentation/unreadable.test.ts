@@ -75,6 +75,7 @@ const FAULTS = {
     '<a:p><a:pPr><a:buSzPct val="50000" /></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p>',
   ],
   'letters that are called by their weight': ['<a:latin typeface="Orbitron;900" />', '<a:latin typeface="Orbitron Black" />'],
+  'Japanese letters that are narrower than others': ['<a:ea typeface="Meiryo UI" />', '<a:ea typeface="Meiryo UI:palt" />'],
   'tabs that are less than an inch apart': [
     '<a:lvl1pPr defTabSz="400000" />',
     `<a:lvl1pPr defTabSz="400000"><a:tabLst>${tabs}</a:tabLst></a:lvl1pPr>`,
