@@ -8,6 +8,7 @@ import { BLACK, BLUE, coloursOf, RED } from './colours.ts'
 import { dropFiles } from './drop-files.ts'
 import { openSoundServer, sine, type SoundServer } from './sound-server.ts'
 import { startStudio, temporaryFolder, type Studio } from './studio.ts'
+import { watchDisplay } from './watch-display.ts'
 import { waveFile } from './wave-file.ts'
 
 const TONE = 440
@@ -196,4 +197,29 @@ test('every quick press turns a slide, however slowly slides come', async () => 
   // One of them brings the words of the second slide, and the next doesn't wait for them.
   for (let press = 0; press < 6; press++) await preview.getByRole('button', { name: 'Следующая страница' }).click()
   await preview.getByText('6 / 6').waitFor()
+})
+
+test('the slide that is leaving never comes back where a press breaks its transition off', async () => {
+  const { page } = studio
+  const extra = '<p:transition spd="slow"><p:push/></p:transition>'
+  await writeTestDeck(join(folder, 'pushed.pptx'), {
+    slides: ['FF0000', '0000FF', '00FF00'].map((colour) => ({ colour, extra })),
+  })
+  await dropFiles(page, [join(folder, 'pushed.pptx')])
+  const card = page.locator('.media-item:visible', { hasText: 'pushed' }).last()
+  await card.locator('[data-material-control=prepare]').click()
+  await card.locator('.is-prepared').waitFor()
+  await card.locator('.media-preview').click()
+  await stageShows('preview', RED)
+  const offices = childrenOf(studio.process.pid ?? 0, 'office.py').flatMap((script) => childrenOf(script, 'soffice'))
+  const [, display = ''] = /\0DISPLAY=([^\0]+)/.exec(readFileSync(`/proc/${offices.at(-1)}/environ`, 'utf8')) ?? []
+  const watch = watchDisplay(display, { x: 0, y: 0, width: 1920, height: 1080 })
+  await watch.begun
+  const next = page.locator('.lyr-preview-panel').getByRole('button', { name: 'Следующая страница' })
+  await next.click()
+  await page.waitForTimeout(700)
+  await next.click()
+  await stageShows('preview', '0,255,0')
+  const isRed = (await watch.end()).map((look) => look.every(([red = 0]) => red > 200))
+  expect(isRed.lastIndexOf(true)).toBeLessThan(isRed.indexOf(false))
 })

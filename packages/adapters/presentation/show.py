@@ -138,10 +138,16 @@ def settle(slide, limit):
     return state()
 
 
+def turn_to(index):
+    controller.gotoSlideIndex(index)
+    # By itself the office draws it a little later, and meanwhile the slide before a transition that was broken off comes back.
+    controller.getSlideShow().update(0.0)
+
+
 def go(slide):
     # What the show leaves out can't come: the next one does.
     index = next((index for index, number in enumerate(numbers) if number >= slide), len(numbers) - 1)
-    among_windows(controller.gotoSlideIndex, index)
+    among_windows(turn_to, index)
     return state()
 
 
@@ -149,7 +155,7 @@ def show_at_once(index):
     page = document.DrawPages.getByIndex(numbers[index] - 1)
     transition = page.TransitionType
     page.TransitionType = 0
-    controller.gotoSlideIndex(index)
+    turn_to(index)
     page.TransitionType = transition
 
 
