@@ -223,3 +223,18 @@ test('the slide that is leaving never comes back where a press breaks its transi
   const isRed = (await watch.end()).map((look) => look.every(([red = 0]) => red > 200))
   expect(isRed.lastIndexOf(true)).toBeLessThan(isRed.indexOf(false))
 })
+
+test('slides that pass by themselves begin to when they come on air', async () => {
+  const { page } = studio
+  const extra = '<p:transition advTm="1000"/>'
+  await writeTestDeck(join(folder, 'rehearsed.pptx'), { slides: ['FF0000', '0000FF'].map((colour) => ({ colour, extra })) })
+  await dropFiles(page, [join(folder, 'rehearsed.pptx')])
+  const card = page.locator('.media-item:visible', { hasText: 'rehearsed' }).last()
+  await card.locator('[data-material-control=prepare]').click()
+  await card.locator('.is-prepared').waitFor()
+  await card.locator('.media-preview').click()
+  await page.waitForTimeout(3000)
+  await stageShows('preview', RED)
+  await page.locator('#sceneTake').click()
+  await programShows(BLUE)
+})

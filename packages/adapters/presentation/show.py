@@ -71,6 +71,7 @@ class ShowWatch(unohelper.Base, XDocumentEventListener):
 audience = Audience()
 document = controller = None
 numbers = []  # Of the slides, as the show counts them.
+passing = []  # Slides that pass by themselves as soon as somebody sees them.
 
 
 def pages():
@@ -95,6 +96,9 @@ def open_deck(path):
         page.Change = 0  # No slide passes by itself to the black page behind the last one.
         if page.Visible:
             break
+    passing.extend(page for page in pages() if page.Change == 1 and not show.IsEndless)
+    for page in passing:  # Otherwise the next speaker's deck would stand anywhere by the time he begins.
+        page.Change = 0
     document.addDocumentEventListener(ShowWatch())
     return {'slides': document.DrawPages.Count}
 
@@ -207,13 +211,18 @@ def click_back():
 
 
 def replay():
-    """Films began when nobody looked. They begin again, unless somebody has clicked on since and wants it as it is."""
+    """Films began when nobody looked. They begin again, unless somebody has clicked on since and wants it as it is.
+    So does the time of a slide that passes by itself."""
 
     def begin_anew():
         index = controller.getCurrentSlideIndex()
         page = document.DrawPages.getByIndex(numbers[index] - 1)
         has_film = any(page.getByIndex(number).ShapeType.endswith('.MediaShape') for number in range(page.Count))
-        if has_film and not audience.has_clicked:
+        has_time = page in passing
+        for each in passing:
+            each.Change = 1
+        passing.clear()
+        if (has_film or has_time) and not audience.has_clicked:
             show_at_once(index)
 
     among_windows(begin_anew)

@@ -30,7 +30,6 @@ interface LiveShow {
   /** Of its file, as the show has read it. */
   readonly version: string
   readonly running: RunningShow
-  readonly hasFilms: boolean
   readonly hiddenSlides: readonly number[]
   isOver: boolean
   /** Settles when nothing of it is left in the mixer either. */
@@ -79,8 +78,7 @@ export function createLiveShows({ startShow, resolvePath, versionOf, sound, onEr
   ): Promise<LiveShow> {
     const started = await startShow(location, { aspectRatio: analysis.aspectRatio, signal: ending.signal })
     const { slideCount, captureId, processId, thumbnailUrl, canBeHeard } = started
-    const hasFilms = analysis.hasAudio || analysis.hasVideo
-    const hasAudio = canBeHeard && sound !== undefined && hasFilms
+    const hasAudio = canBeHeard && sound !== undefined && (analysis.hasAudio || analysis.hasVideo)
     const session: LivePresentationSession = Object.freeze({
       mode: 'live',
       slideCount: analysis.slideCount || slideCount,
@@ -97,7 +95,7 @@ export function createLiveShows({ startShow, resolvePath, versionOf, sound, onEr
       if (hasAudio) await sound.release(processId).catch(onError)
     })
     const { hiddenSlides = [] } = analysis
-    const show: LiveShow = { session, version, running: started, hasFilms, hiddenSlides, isOver: false, gone }
+    const show: LiveShow = { session, version, running: started, hiddenSlides, isOver: false, gone }
     // Its way into the mixer stands before anybody is to hear it.
     if (hasAudio)
       await sound.set(processId, false, {}, 'program').catch(async (cause: unknown) => {
@@ -206,7 +204,7 @@ export function createLiveShows({ startShow, resolvePath, versionOf, sound, onEr
         return { action, mode: 'live', slide: await show.click(action) }
       }),
     async replay(materialId) {
-      if (open(materialId).hasFilms) await steer(materialId, (show) => show.replay())
+      await steer(materialId, (show) => show.replay())
     },
     setActiveProgram,
     async setProgramAudio(materialId, on) {
