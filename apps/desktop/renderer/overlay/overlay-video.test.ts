@@ -35,10 +35,11 @@ test.each([25, 60])('a range ends with its last picture, at %i a second', (rate)
 test.each([
   ['a whole clip', { trimStart: 0, duration: 4 }],
   ['a range', { trimStart: 1, trimEnd: 3 }],
-])('%s that loses time at every turn is in step with its sound also after a minute', (_, fields) => {
+  ['a clip that plays once', { trimStart: 0, duration: 100, loop: false }],
+])('%s, losing time whenever it begins, is in step with its sound also after a minute', (_, fields) => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const shown = { ...clip, ...fields, loop: true, startedAt: Date.now() }
+  const shown = { ...clip, loop: true, ...fields, startedAt: Date.now() }
   let tell = (_now: number, _picture: { readonly mediaTime: number }) => {}
   let place = 0
   let standsFor = 0

@@ -10,13 +10,15 @@ const LAST_PICTURE = 0.02
 /** Whatever takes longer is a jump. */
 const LONGEST_PICTURE = 0.1
 
-/** Each turn costs a picture some time. Behind or ahead by more than so many seconds, it runs so much faster or slower. */
+/** Each start and turn costs a picture some time. Behind or ahead by more than so many seconds, it runs so much faster or slower. */
 const MOST_OFF = 0.03
 const HURRY = 0.05
 /** Seconds by which it is ahead before a turn, to be behind by less after it. */
 const LEAD = 0.05
 /** Seconds. Where a busy machine takes more from it, the next round begins later in the clip. */
 const MOST_LAG = 0.1
+/** What is further off is in step again within a second: many clips are hardly longer. */
+const GREAT_HURRY = 0.25
 
 interface Following {
   clip: Clip
@@ -42,11 +44,13 @@ export function overlayVideoPosition(clip: Clip, now: number): number {
 
 const play = (video: HTMLVideoElement) => void video.play().catch(() => undefined)
 
-/** Seconds by which a repeating clip is behind. Its sound knows nothing of it: both keep to the time since it was shown. */
+/** Seconds by which a clip is behind. Its sound knows nothing of it: both keep to the time since it was shown. */
 function lagOf({ clip, startedAt }: Following, position: number): number {
+  if (startedAt <= 0) return 0
   const range = { start: clip.trimStart, end: clipEnd(clip) }
-  const isTimed = clip.loop && startedAt > 0 && range.end > range.start && range.end < Infinity
-  return isTimed ? withinRound(range.start + (steadyNow() - startedAt) / 1000 + LEAD - position, range) : 0
+  const lag = range.start + (steadyNow() - startedAt) / 1000 + LEAD - position
+  if (!clip.loop) return lag
+  return range.end > range.start && range.end < Infinity ? withinRound(lag, range) : 0
 }
 
 function holdRange(video: HTMLVideoElement, following: Following, position = video.currentTime): void {
@@ -62,7 +66,8 @@ function keepInStep(video: HTMLVideoElement, following: Following, position: num
   const lag = lagOf(following, position)
   // In a hurry the last picture of a range may be left out, and the first behind it be seen.
   const isLast = clipEnd(following.clip) - position < LONGEST_PICTURE
-  const rate = Math.abs(lag) > MOST_OFF && !isLast ? 1 + Math.sign(lag) * HURRY : 1
+  const hurry = Math.abs(lag) > MOST_LAG ? GREAT_HURRY : HURRY
+  const rate = Math.abs(lag) > MOST_OFF && !isLast ? 1 + Math.sign(lag) * hurry : 1
   if (video.playbackRate !== rate) video.playbackRate = rate
 }
 
