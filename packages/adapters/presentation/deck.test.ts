@@ -68,3 +68,10 @@ test('Chinese texts have the letters that their theme names for Chinese', async 
   const entries = { 'ppt/theme/theme1.xml': `<a:theme><a:minorFont>${fonts}</a:minorFont></a:theme>` }
   expect(await read({ slides: [{ text }], entries }, `[b'<a:ea typeface="SimSun"' in part for part in changed]`)).toEqual([true])
 })
+
+test('the space above the first line stays where PowerPoint shows it, and away in what Google itself has written', async () => {
+  const spaced = '<a:p><a:pPr><a:spcBef><a:spcPts val="1200"/></a:spcBef></a:pPr></a:p>'
+  const slide = (names: string) => `<p:sld${names}><p:txBody><a:bodyPr spcFirstLastPara="1"/>${spaced}</p:txBody></p:sld>`
+  const entries = { 'ppt/slides/slide1.xml': slide(''), 'ppt/slides/slide2.xml': slide(' xmlns:ahyp="links"') }
+  expect(await read({ slides: [{}, {}], entries }, '[*deck.changed]')).toEqual(['ppt/slides/slide1.xml'])
+})

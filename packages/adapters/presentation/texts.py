@@ -117,8 +117,9 @@ def distant_tabs(part):
 
 
 def lost_spaces(part):
-    """Decks from Google Slides have one above the first paragraph, too: texts stood too high."""
-    for text in part.iter('p:txBody'):
+    """Decks from Google Slides have one above the first paragraph, too: texts stood too high. Google itself has left it out since it writes
+    "ahyp" at the top of its slides, and pictures covered titles that stood lower. PowerPoint shows it, and saves slides without that."""
+    for text in part.iter('p:txBody') if 'xmlns:ahyp' not in part.attrib else ():
         frame, space = find(text, 'a:bodyPr'), find(text, 'a:p', 'a:pPr', 'a:spcBef', 'a:spcPts')
         if space is not None and space.get('val') != '0' and frame.get('spcFirstLastPara') == '1':
             frame.set('tIns', str(int(frame.get('tIns', 45_720)) + int(space.get('val')) * 127))
