@@ -116,6 +116,17 @@ def distant_tabs(part):
             yield paragraph
 
 
+def growing_frames(part):
+    """PowerPoint says how much smaller it has made a text. Where it says nothing, even one that is higher than its frame is as large as it was
+    written, and stands around the middle or above the lower edge. The office would make the frame higher, or the letters smaller."""
+    for frame in part.iter('a:bodyPr'):
+        measure, form = find(frame, 'a:normAutofit'), find(frame, 'a:prstTxWarp')
+        is_drawn = form is not None and form.get('prst') != 'textNoShape'  # Into its frame: it is never higher.
+        if measure is not None and not measure.attrib and not is_drawn:
+            measure.tag = 'a:noAutofit'
+            yield measure
+
+
 def lost_spaces(part):
     """Decks from Google Slides have one above the first paragraph, too: texts stood too high. Google itself has left it out since it writes
     "ahyp" at the top of its slides, and pictures covered titles that stood lower. PowerPoint shows it, and saves slides without that."""

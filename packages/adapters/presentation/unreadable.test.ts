@@ -80,6 +80,10 @@ const FAULTS = {
     '<a:lvl1pPr defTabSz="400000" />',
     `<a:lvl1pPr defTabSz="400000"><a:tabLst>${tabs}</a:tabLst></a:lvl1pPr>`,
   ],
+  'a text that PowerPoint has not made smaller': [
+    '<a:bodyPr><a:normAutofit /></a:bodyPr>',
+    '<a:bodyPr><a:noAutofit /></a:bodyPr>',
+  ],
   'a space above the first paragraph': [
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="1000" />${paragraph}</p:txBody>`,
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="26400" />${paragraph}</p:txBody>`,
