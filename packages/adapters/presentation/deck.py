@@ -10,6 +10,7 @@ import unreadable
 from elements import find, links_of, parse, put_outlines_aside, put_outlines_back, to_xml
 from handwriting import keep_handwriting
 from sizes import keep_sizes, styles_in
+from tabs import has_tabs, keep_tabs
 
 DRAWN = re.compile(r'ppt/(presentation|(slides|slideLayouts|slideMasters|theme)/[^/]+|diagrams/drawing[^/]+|charts/chart[^/]+)\.xml')
 QUESTIONS = []
@@ -74,6 +75,9 @@ class Deck:
                 is_changed |= keep_sizes(part, name, package, self.designs, self.style)
             elif name.startswith('ppt/slide'):
                 self.designs[name] = styles_in(part)
+                for text in filter(has_tabs, part.iter('p:txBody')):
+                    keep_tabs(text, [self.style])
+                    is_changed = True
         if is_changed:
             self.changed[name] = put_outlines_back(to_xml(part), outlines)
         return {ask: ask(part) for ask in QUESTIONS}

@@ -9,6 +9,7 @@ const READ = `
 import json, sys
 sys.path.insert(0, sys.argv[1])
 from deck import Deck
+from elements import find, parse
 from films import has_films, seconds
 deck = Deck(sys.argv[2])
 changed = deck.changed.values()
@@ -74,4 +75,14 @@ test('the space above the first line stays where PowerPoint shows it, and away i
   const slide = (names: string) => `<p:sld${names}><p:txBody><a:bodyPr spcFirstLastPara="1"/>${spaced}</p:txBody></p:sld>`
   const entries = { 'ppt/slides/slide1.xml': slide(''), 'ppt/slides/slide2.xml': slide(' xmlns:ahyp="links"') }
   expect(await read({ slides: [{}, {}], entries }, '[*deck.changed]')).toEqual(['ppt/slides/slide1.xml'])
+})
+
+test('tabs are counted from the edge of the frame, as far apart as the deck says', async () => {
+  const style = '<p:defaultTextStyle><a:lvl1pPr marL="300000" defTabSz="400000"/></p:defaultTextStyle>'
+  const answer = `[find(parse(part), 'p:cSld', 'p:spTree', 'p:sp', 'p:txBody', 'a:p', 'a:pPr', 'a:tabLst') for part in changed]`
+  const places = await read(
+    { slides: [{ text: 'Name:\tAda' }], style },
+    `[[tab.get('pos') for tab in tabs][:2] for tabs in ${answer}]`,
+  )
+  expect(places).toEqual([['100000', '500000']])
 })

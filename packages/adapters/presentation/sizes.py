@@ -4,8 +4,10 @@ from copy import deepcopy
 from xml.etree.ElementTree import Element
 
 from elements import find, links_of, parse, percent
+from tabs import has_tabs, keep_tabs
 
 TITLES = 'title', 'ctrTitle'
+FOOTERS = 'dt', 'ftr', 'sldNum'
 SPACES = {'a:spcAft': '0%', 'a:spcBef': '0%', 'a:lnSpc': '100%'}
 
 
@@ -70,20 +72,26 @@ def styles_of(shape, layout, master, usual):
     place = place_of(shape)
     if place is None:
         return [usual]
+    if find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph').get('type') in FOOTERS:
+        return [layout.get(place), usual]
     is_title, _ = place
     return [layout.get(place), master.get((is_title, '0' if is_title else '1')), master.get(is_title), usual]
 
 
 def keep_sizes(slide, name, package, designs, usual):
-    """Whether there were such texts. The designs hold the styles of all layouts and masters by name, and `usual` is that of the whole deck."""
-    shapes = [shape for shape in slide.iter('p:sp') if is_smaller(find(shape, 'p:txBody'))]
+    """Whether there were such texts, or tabs, which depend on the same styles. The designs hold those of all layouts and masters by name, and
+    `usual` is that of the whole deck."""
+    shapes = [shape for shape in slide.iter('p:sp') if is_smaller(find(shape, 'p:txBody')) or has_tabs(find(shape, 'p:txBody'))]
     layout = design_of(package, name, 'slideLayouts') if shapes else ''
     master = design_of(package, layout, 'slideMasters') if layout else ''
     for shape in shapes:
         text = find(shape, 'p:txBody')
-        measure = find(text, 'a:bodyPr', 'a:normAutofit')
-        scale, closer = percent(measure.get('fontScale', '100%')), percent(measure.get('lnSpcReduction', '0%'))
-        write_out(text, styles_of(shape, designs.get(layout, {}), designs.get(master, {}), usual))
-        measure.tag, measure.attrib = 'a:noAutofit', {}
-        make_smaller(text, scale, closer)
+        styles = styles_of(shape, designs.get(layout, {}), designs.get(master, {}), usual)
+        keep_tabs(text, styles)
+        if is_smaller(text):
+            measure = find(text, 'a:bodyPr', 'a:normAutofit')
+            scale, closer = percent(measure.get('fontScale', '100%')), percent(measure.get('lnSpcReduction', '0%'))
+            write_out(text, styles)
+            measure.tag, measure.attrib = 'a:noAutofit', {}
+            make_smaller(text, scale, closer)
     return len(shapes) > 0

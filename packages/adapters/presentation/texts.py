@@ -1,4 +1,4 @@
-"""Texts that the office would show otherwise: bullets, tabs, spaces, colours."""
+"""Texts that the office would show otherwise: bullets, spaces, colours."""
 
 from elements import find, parse
 
@@ -17,7 +17,6 @@ LACKING = {
 }
 
 WEIGHTS = {'100': ' Thin', '200': ' ExtraLight', '300': ' Light', '500': ' Medium', '600': ' SemiBold', '800': ' ExtraBold', '900': ' Black'}
-INCH = 914_400
 LOOKS = {'a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))}
 
 
@@ -104,16 +103,6 @@ def unnamed_fonts(part, languages):
             if None not in (usual, own) and not usual.get('typeface'):
                 usual.set('typeface', own.get('typeface'))
                 yield usual
-
-
-def distant_tabs(part):
-    """The office has them an inch apart, whatever the deck says: footers broke in two."""
-    for paragraph in paragraphs(part):
-        distance = int(paragraph.get('defTabSz', INCH))
-        if distance not in (0, INCH) and find(paragraph, 'a:tabLst') is None:
-            tabs = ''.join(f'<a:tab pos="{distance * number}" algn="l"/>' for number in range(1, 21))
-            paragraph.append(parse(f'<a:tabLst>{tabs}</a:tabLst>'))
-            yield paragraph
 
 
 def growing_frames(part):

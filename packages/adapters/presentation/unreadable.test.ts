@@ -50,7 +50,6 @@ const unseen =
   '<c:dPt><c:idx val="0" /><c:spPr><a:noFill /><a:ln><a:noFill /></a:ln></c:spPr></c:dPt><c:dLbls><c:delete val="1" /></c:dLbls>'
 
 const paragraph = '<a:p><a:pPr><a:spcBef><a:spcPts val="200" /></a:spcBef></a:pPr></a:p>'
-const tabs = Array.from({ length: 20 }, (_, index) => `<a:tab pos="${(index + 1) * 400_000}" algn="l" />`).join('')
 
 /** What a deck says, and what the office gets. */
 const FAULTS = {
@@ -76,10 +75,6 @@ const FAULTS = {
   ],
   'letters that are called by their weight': ['<a:latin typeface="Orbitron;900" />', '<a:latin typeface="Orbitron Black" />'],
   'Japanese letters that are narrower than others': ['<a:ea typeface="Meiryo UI" />', '<a:ea typeface="Meiryo UI:palt" />'],
-  'tabs that are less than an inch apart': [
-    '<a:lvl1pPr defTabSz="400000" />',
-    `<a:lvl1pPr defTabSz="400000"><a:tabLst>${tabs}</a:tabLst></a:lvl1pPr>`,
-  ],
   'a text that PowerPoint has not made smaller': [
     '<a:bodyPr><a:normAutofit /></a:bodyPr>',
     '<a:bodyPr><a:noAutofit /></a:bodyPr>',
