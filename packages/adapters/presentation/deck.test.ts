@@ -77,12 +77,10 @@ test('the space above the first line stays where PowerPoint shows it, and away i
   expect(await read({ slides: [{}, {}], entries }, '[*deck.changed]')).toEqual(['ppt/slides/slide1.xml'])
 })
 
-test('tabs are counted from the edge of the frame, as far apart as the deck says', async () => {
+test('tabs are counted from the edge of the frame, and those that indent the lines of a sentence do so wherever it breaks', async () => {
   const style = '<p:defaultTextStyle><a:lvl1pPr marL="300000" defTabSz="400000"/></p:defaultTextStyle>'
-  const answer = `[find(parse(part), 'p:cSld', 'p:spTree', 'p:sp', 'p:txBody', 'a:p', 'a:pPr', 'a:tabLst') for part in changed]`
-  const places = await read(
-    { slides: [{ text: 'Name:\tAda' }], style },
-    `[[tab.get('pos') for tab in tabs][:2] for tabs in ${answer}]`,
-  )
-  expect(places).toEqual([['100000', '500000']])
+  const slides = [{ text: 'Name:\tAda' }, { text: `\tA sentence that somebody has made ${'longer '.repeat(5)}\tthan a line.` }]
+  const looks = `[find(parse(part), 'p:cSld', 'p:spTree', 'p:sp', 'p:txBody', 'a:p', 'a:pPr') for part in changed]`
+  const answer = `[[look.get('marL'), *[tab.get('pos') for tab in look.iter('a:tab')][:2]] for look in ${looks}]`
+  expect(await read({ slides, style }, answer)).toEqual([[null, '100000', '500000'], ['400000']])
 })
