@@ -1,9 +1,13 @@
 """Tables that the office would show otherwise."""
 
+from copy import deepcopy
 from math import isclose
+from textwrap import wrap
 from xml.etree.ElementTree import Element
 
 from elements import find, parse, percent
+
+WIDTH = 70  # Of a letter of a hundredth of a point: a bit more than half of its height.
 
 
 def uneven_rows(part, usual_size):
@@ -21,6 +25,33 @@ def uneven_rows(part, usual_size):
             lines = parse(f'<a:lnSpc><a:spcPts val="{round(size * share * 0.012)}"/></a:lnSpc>')
             look[:] = [lines, *(part for part in look if part is not spacing)]
             yield paragraph
+
+
+def lines_of(text, width):
+    """A word stays whole where a line has room for it."""
+    return [part for line in wrap(text, width, break_long_words=False) for part in wrap(line, width)]
+
+
+def high_headers(part, usual_size):
+    """The office makes a row as high as an upright text in it is long: the last rows left the slide. PowerPoint breaks the text into lines."""
+    for table in part.iter('a:tbl'):
+        heights = [int(row.get('h')) for row in table.iter('a:tr')]
+        for number, row in enumerate(table.iter('a:tr')):
+            for cell in row.iter('a:tc'):
+                look, text, letters = find(cell, 'a:tcPr'), find(cell, 'a:txBody'), [*cell.iter('a:t')]
+                if look is None or look.get('vert') not in ('vert', 'vert270') or len(letters) != 1:
+                    continue
+                size = next((int(run.get('sz', usual_size)) for run in cell.iter('a:rPr')), usual_size)
+                width = sum(heights[number : number + int(cell.get('rowSpan', 1))]) // (size * WIDTH)
+                # Some programs write low rows, and leave it to the texts to make them higher: a word would come letter by letter.
+                lines = lines_of(letters[0].text or '', width) if width > 4 else []
+                if len(lines) > 1:
+                    paragraph = next(paragraph for paragraph in text if letters[0] in paragraph.iter())
+                    for line in lines:
+                        letters[0].text = line
+                        text.append(deepcopy(paragraph))
+                    text.remove(paragraph)
+                    yield cell
 
 
 def picture_behind(table):

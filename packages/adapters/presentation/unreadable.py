@@ -21,7 +21,7 @@ from shapes import (
     upright_pictures,
     written_hints,
 )
-from tables import tables_within_cells, uneven_rows
+from tables import high_headers, tables_within_cells, uneven_rows
 from texts import (
     black_letters,
     boxes_for_arrows,
@@ -70,7 +70,8 @@ FAULTS = (
 
 def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter()):
     """Whether there was something to mend. The size is that of letters that have none of their own, the languages are those on all slides."""
-    faults = [partial(unnamed_fonts, languages=languages), partial(uneven_rows, usual_size=usual_size), *FAULTS]
+    sized = (partial(fault, usual_size=usual_size) for fault in (high_headers, uneven_rows))
+    faults = [partial(unnamed_fonts, languages=languages), *sized, *FAULTS]
     if office_version < 24:
         faults.append(high_capitals)
     faults.append(halved_links if with_links else unwanted_links)

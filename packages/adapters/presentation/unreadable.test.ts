@@ -51,6 +51,9 @@ const unseen =
 
 const paragraph = '<a:p><a:pPr><a:spcBef><a:spcPts val="200" /></a:spcBef></a:pPr></a:p>'
 
+const upright = (line: string) =>
+  `<a:p><a:pPr><a:lnSpc><a:spcPts val="1440" /></a:lnSpc></a:pPr><a:r><a:rPr sz="1200" /><a:t>${line}</a:t></a:r></a:p>`
+
 /** What a deck says, and what the office gets. */
 const FAULTS = {
   'a bullet of a font that the system lacks': [
@@ -86,6 +89,10 @@ const FAULTS = {
   'lines of a table': [
     '<a:tbl><a:p><a:r><a:rPr sz="2000" /></a:r></a:p></a:tbl>',
     '<a:tbl><a:p><a:pPr><a:lnSpc><a:spcPts val="2400" /></a:lnSpc></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p></a:tbl>',
+  ],
+  'an upright text that is longer than its row is high': [
+    `<a:tbl><a:tr h="658127"><a:tc><a:txBody>${upright('Risk assessment')}</a:txBody><a:tcPr vert="vert270" /></a:tc></a:tr></a:tbl>`,
+    `<a:tbl><a:tr h="658127"><a:tc><a:txBody>${['Risk', 'assessm', 'ent'].map(upright).join('')}</a:txBody><a:tcPr vert="vert270" /></a:tc></a:tr></a:tbl>`,
   ],
   'small capitals': ['<a:rPr sz="2000" cap="small" />', '<a:rPr sz="1600" cap="small" />'],
   'a picture under a gradient': [
