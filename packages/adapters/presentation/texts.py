@@ -60,6 +60,14 @@ def boxes_for_arrows(part):
             yield run
 
 
+def wide_marks(part):
+    """Canva leaves signs without a width in its texts. The office gives them one: a title that filled its frame broke within a word."""
+    for text in part.iter('a:t'):
+        if '\uFEFF' in (text.text or ''):
+            text.text = text.text.replace('\uFEFF', '')
+            yield text
+
+
 def high_bullets(part):
     """Those of Google Slides have a size of their own. The office would make them as high as their text, and they touched it."""
     for paragraph in part.iter('a:p'):

@@ -37,12 +37,14 @@ from texts import (
     unnamed_fonts,
     unwanted_links,
     wide_kana,
+    wide_marks,
 )
 
 FAULTS = (
     boxes_for_bullets,
     boxes_for_hyphens,
     boxes_for_arrows,
+    wide_marks,
     high_bullets,
     numbered_letters,
     wide_kana,

@@ -76,6 +76,7 @@ const FAULTS = {
     '<a:p><a:pPr><a:buSzPts val="1000" /></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p>',
     '<a:p><a:pPr><a:buSzPct val="50000" /></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p>',
   ],
+  'a sign without a width': ['<a:t>ESP32-C\uFEFFAM</a:t>', '<a:t>ESP32-CAM</a:t>'],
   'letters that are called by their weight': ['<a:latin typeface="Orbitron;900" />', '<a:latin typeface="Orbitron Black" />'],
   'Japanese letters that are narrower than others': ['<a:ea typeface="Meiryo UI" />', '<a:ea typeface="Meiryo UI:palt" />'],
   'a text that PowerPoint has not made smaller': [
