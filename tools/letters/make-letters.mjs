@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { createFont } from 'fonteditor-core/lib/ttf/font'
 import adjusting from 'fonteditor-core/lib/ttf/util/glyfAdjust'
 
-const FREE_FONTS = '/usr/share/fonts/truetype'
+const FREE_FONTS = '/usr/share/fonts'
 const SCRIPT = fileURLToPath(import.meta.url)
 const WIDTHS = fileURLToPath(new URL('widths.txt', import.meta.url))
 const codes = (first, last) => Array.from({ length: last - first + 1 }, (_, index) => first + index)
@@ -37,7 +37,7 @@ function thicken(line, by) {
 }
 
 function makeFont({ name, weight, free, height, thicker, subset, widths }) {
-  const font = createFont(readFileSync(free), { type: 'ttf', subset })
+  const font = createFont(readFileSync(free), { type: free.slice(-3), subset })
   const made = font.get()
   const units = made.head.unitsPerEm
   const wanted = new Map(widths.map((width, index) => [LETTERS[index], (CLOSER * width * units) / 1000]))
@@ -83,7 +83,8 @@ const fonts = readFileSync(WIDTHS, 'utf8')
     const subset = measures.endsWith(' latin') ? LATIN : [...LATIN, ...RUSSIAN]
     return [400, 700].map((weight, index) => {
       const [free, ...widths] = (faces[index] ?? faces[0]).split(' ')
-      return { name, weight, free: join(FREE_FONTS, `${free}.ttf`), height, thicker, subset, widths: widths.map(Number) }
+      const file = free.startsWith('urw') ? `opentype/${free}.otf` : `truetype/${free}.ttf`
+      return { name, weight, free: join(FREE_FONTS, file), height, thicker, subset, widths: widths.map(Number) }
     })
   })
   .filter(({ free }) => existsSync(free))

@@ -13,9 +13,9 @@ CLOSEST = {
     **dict.fromkeys(('Calibri', '-apple-system', 'Google Sans', 'Söhne', 'ui-sans-serif'), 'Carlito'),
     **dict.fromkeys(('Calisto MT', 'Sitka'), 'Caladea'),
     'Book Antiqua': 'P052',
-    'Century Gothic': 'URW Gothic',
     'Comic Sans MS': 'Liberation Sans',
     **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name},
+    'Century Schoolbook': 'C059',  # Unlike "Century" it has bold letters of its own, which are wider.
     'Lucida Grande': 'Wide as Lucida Sans',
     'Twentieth Century': 'Wide as Tw Cen',
     **dict.fromkeys((' Cond', 'Impact'), 'Liberation Sans Narrow'),

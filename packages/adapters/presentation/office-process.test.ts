@@ -51,7 +51,8 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
   const closest = {
     'Calibri (Body)': 'Carlito',
     'Aptos Display': 'WideasAptosDisplay-400',
-    'Century Gothic': 'URWGothicBook',
+    'Century Gothic': 'WideasCenturyGothic-400',
+    'Century Schoolbook': 'C059Roman',
     'Montserrat SemiBold': 'WideasMontserrat-700',
     Impact: 'LiberationSansNarrow-Bold',
     'Franklin Gothic Medium Cond': 'LiberationSansNarrow',
