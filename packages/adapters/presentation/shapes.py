@@ -25,6 +25,17 @@ def dark_pictures(part):
             yield shape
 
 
+def moved_lights(part):
+    """Where a gradient begins may be told by sides that have passed each other, as in "Wisp". PowerPoint takes the first ones, the office would
+    take what lies between."""
+    for light in part.iter('a:fillToRect'):
+        for near, far in 'lr', 'tb':
+            start = percent(light.get(near, '0'))
+            if start + percent(light.get(far, '0')) > 100:
+                light.set(far, str(round((100 - start) * 1000)))
+                yield light
+
+
 def squeezed_pictures(part):
     """PowerPoint cuts them to the shapes that its designs have for them, and may take in a hair too much at one side. Then the office would
     squeeze the whole picture into the shape."""

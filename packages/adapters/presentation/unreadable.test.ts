@@ -96,6 +96,10 @@ const FAULTS = {
     `<a:tbl><a:tr h="658127"><a:tc><a:txBody>${['Risk', 'assessm', 'ent'].map(upright).join('')}</a:txBody><a:tcPr vert="vert270" /></a:tc></a:tr></a:tbl>`,
   ],
   'small capitals': ['<a:rPr sz="2000" cap="small" />', '<a:rPr sz="1600" cap="small" />'],
+  'a gradient that begins where sides have passed each other': [
+    '<a:fillToRect l="50000" r="100000" t="10000" b="10000" />',
+    '<a:fillToRect l="50000" r="50000" t="10000" b="10000" />',
+  ],
   'a picture under a gradient': [
     '<p:spPr><a:blipFill /><a:effectLst><a:fillOverlay><a:gradFill /></a:fillOverlay></a:effectLst></p:spPr>',
     '<p:spPr><a:gradFill /><a:effectLst /></p:spPr>',
