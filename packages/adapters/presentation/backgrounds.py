@@ -1,0 +1,58 @@
+"""Backgrounds whose colour changes from one place in all directions. The office would print hundreds of rings, with white hairlines between them."""
+
+import pathlib
+import zlib
+from functools import lru_cache
+from math import hypot
+
+from com.sun.star.awt.GradientStyle import RADIAL
+from com.sun.star.drawing.BitmapMode import STRETCH
+from com.sun.star.drawing.FillStyle import BITMAP, GRADIENT
+
+from deck import question
+from elements import find
+from steering import create, folder, values
+
+WIDTH = 640  # Its colour changes so slowly that nobody sees larger dots.
+
+
+def chunk(kind, content):
+    return len(content).to_bytes(4, 'big') + kind + content + zlib.crc32(kind + content).to_bytes(4, 'big')
+
+
+@lru_cache(maxsize=8)
+def paint(inner, outer, x, y, height):
+    """A picture that has the outer colour in the corner that is farthest from the place, as PowerPoint does."""
+    farthest = hypot(max(x, WIDTH - x), max(y, height - y))
+    dots = b''.join(b'\0' + bytes(int(255 * hypot(column - x, row - y) / farthest) for column in range(WIDTH)) for row in range(height))
+    ends = list(zip(inner.to_bytes(3, 'big'), outer.to_bytes(3, 'big')))
+    colours = bytes(round(first + (last - first) * step / 255) for step in range(256) for first, last in ends)
+    size = WIDTH.to_bytes(4, 'big') + height.to_bytes(4, 'big')
+    picture = pathlib.Path(folder, 'background.png')
+    picture.write_bytes(
+        b'\x89PNG\r\n\x1a\n' + chunk(b'IHDR', size + b'\x08\3\0\0\0') + chunk(b'PLTE', colours) + chunk(b'IDAT', zlib.compress(dots)) + chunk(b'IEND', b'')
+    )
+    return create('com.sun.star.graphic.GraphicProvider').queryGraphic(values(URL=picture.as_uri()))
+
+
+@question
+def has_background(slide):
+    """Of its own. Most have that of their master."""
+    return find(slide, 'p:cSld', 'p:bg') is not None
+
+
+def keep_smooth(opened, slides):
+    """Pictures take the place of such backgrounds."""
+    bitmaps = opened.createInstance('com.sun.star.drawing.BitmapTable')
+    masters = opened.MasterPages
+    for page in [*map(masters.getByIndex, range(masters.Count)), *slides]:
+        usual = page.Background
+        if usual is None or usual.FillStyle != GRADIENT or usual.FillGradient.Style != RADIAL:
+            continue
+        light, height = usual.FillGradient, round(WIDTH * page.Height / page.Width)
+        picture = paint(light.EndColor, light.StartColor, WIDTH * light.XOffset // 100, height * light.YOffset // 100, height)
+        name = f'light {len(bitmaps.ElementNames)}'  # Without one it would not be drawn.
+        bitmaps.insertByName(name, picture)
+        background = opened.createInstance('com.sun.star.drawing.Background')
+        background.FillStyle, background.FillBitmapName, background.FillBitmapMode = BITMAP, name, STRETCH
+        page.Background = background
