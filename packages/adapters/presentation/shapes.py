@@ -25,6 +25,16 @@ def dark_pictures(part):
             yield shape
 
 
+def flat_areas(part):
+    """The triangle of "Concourse" has no height on title slides. PowerPoint shows nothing of it, the office would draw a line."""
+    for shape in part.iter('p:sp'):
+        size = find(shape, 'p:spPr', 'a:xfrm', 'a:ext')
+        if size is not None and '0' in size.attrib.values() and next(shape.iter('a:t'), None) is None:
+            for colour in [child for child in find(shape, 'p:spPr') if child.tag in ('a:solidFill', 'a:gradFill')]:
+                colour.tag, colour.attrib, colour[:] = 'a:noFill', {}, []
+                yield shape
+
+
 def moved_lights(part):
     """Where a gradient begins may be told by sides that have passed each other, as in "Wisp". PowerPoint takes the first ones, the office would
     take what lies between."""

@@ -11,6 +11,7 @@ from charts import foreign_formats, hidden_areas, thick_rings
 from formulas import unseen_formulas
 from shapes import (
     dark_pictures,
+    flat_areas,
     grey_pictures,
     high_frames,
     missing_formulas,
@@ -54,6 +55,7 @@ FAULTS = (
     black_letters,
     grey_pictures,
     dark_pictures,
+    flat_areas,
     moved_lights,
     squeezed_pictures,
     high_frames,

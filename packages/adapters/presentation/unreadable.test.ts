@@ -96,6 +96,10 @@ const FAULTS = {
     `<a:tbl><a:tr h="658127"><a:tc><a:txBody>${['Risk', 'assessm', 'ent'].map(upright).join('')}</a:txBody><a:tcPr vert="vert270" /></a:tc></a:tr></a:tbl>`,
   ],
   'small capitals': ['<a:rPr sz="2000" cap="small" />', '<a:rPr sz="1600" cap="small" />'],
+  'a coloured shape without height': [
+    '<p:sp><p:spPr><a:xfrm><a:ext cx="9" cy="0" /></a:xfrm><a:gradFill rotWithShape="1"><a:gsLst /></a:gradFill></p:spPr></p:sp>',
+    '<p:sp><p:spPr><a:xfrm><a:ext cx="9" cy="0" /></a:xfrm><a:noFill /></p:spPr></p:sp>',
+  ],
   'a gradient that begins where sides have passed each other': [
     '<a:fillToRect l="50000" r="100000" t="10000" b="10000" />',
     '<a:fillToRect l="50000" r="50000" t="10000" b="10000" />',
