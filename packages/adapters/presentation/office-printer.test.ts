@@ -69,7 +69,9 @@ test('nobody waits for a deck that was given up', async () => {
   process.kill(office(), 'SIGSTOP')
   const given = new AbortController()
   const givenUp = expect(printer.print(stuck, given.signal)).rejects.toThrow('silence')
-  setTimeout(() => given.abort(new Error('silence')), 100)
+  // By then the office has it, also on a busy machine.
+  await pause(1000)
+  given.abort(new Error('silence'))
   await printer.print(next)
   await givenUp
 })
