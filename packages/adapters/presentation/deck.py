@@ -72,11 +72,11 @@ class Deck:
             if name.startswith('ppt/slides/'):
                 is_changed |= keep_handwriting(part, name, package)
                 self.languages.update(letters.get('lang') for letters in part.iter('a:rPr'))
-                is_changed |= keep_sizes(part, name, package, self.designs, self.style)
+                is_changed |= keep_sizes(part, name, package, self.designs, self.style, self.office_version)
             elif name.startswith('ppt/slide'):
                 self.designs[name] = styles_in(part)
                 for text in filter(has_tabs, part.iter('p:txBody')):
-                    keep_tabs(text, [self.style])
+                    keep_tabs(text, [self.style], self.office_version)
                     is_changed = True
         if is_changed:
             self.changed[name] = put_outlines_back(to_xml(part), outlines)

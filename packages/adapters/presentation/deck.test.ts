@@ -78,9 +78,15 @@ test('the space above the first line stays where PowerPoint shows it, and away i
 })
 
 test('tabs are counted from the edge of the frame, and those that indent the lines of a sentence do so wherever it breaks', async () => {
-  const style = '<p:defaultTextStyle><a:lvl1pPr marL="300000" defTabSz="400000"/></p:defaultTextStyle>'
-  const slides = [{ text: 'Name:\tAda' }, { text: `\tA sentence that somebody has made ${'longer '.repeat(5)}\tthan a line.` }]
-  const looks = `[find(parse(part), 'p:cSld', 'p:spTree', 'p:sp', 'p:txBody', 'a:p', 'a:pPr') for part in changed]`
+  const style = `<p:defaultTextStyle><a:lvl1pPr marL="300000" defTabSz="400000"/>
+    <a:lvl2pPr marL="300000" defTabSz="400000"><a:tabLst><a:tab pos="900000" algn="r"/></a:tabLst></a:lvl2pPr></p:defaultTextStyle>`
+  const long = `somebody has made ${'longer '.repeat(5)}`
+  const named = '</a:t></a:r></a:p><a:p><a:pPr lvl="1"/><a:r><a:t>Name:\tAda'
+  const slides = ['Name:\tAda', named, `\tA sentence that ${long}\tthan a line.`, `\tA cost that ${long}\t45 %`].map((text) => ({
+    text,
+  }))
+  const looks = `[[*parse(part).iter('a:pPr')][-1] for part in changed]`
   const answer = `[[look.get('marL'), *[tab.get('pos') for tab in look.iter('a:tab')][:2]] for look in ${looks}]`
-  expect(await read({ slides, style }, answer)).toEqual([[null, '100000', '500000'], ['400000']])
+  const usual = [null, '100000', '500000']
+  expect(await read({ slides, style }, answer)).toEqual([usual, [null, '600000', '900000'], ['400000'], usual])
 })

@@ -78,7 +78,7 @@ def styles_of(shape, layout, master, usual):
     return [layout.get(place), master.get((is_title, '0' if is_title else '1')), master.get(is_title), usual]
 
 
-def keep_sizes(slide, name, package, designs, usual):
+def keep_sizes(slide, name, package, designs, usual, office_version):
     """Whether there were such texts, or tabs, which depend on the same styles. The designs hold those of all layouts and masters by name, and
     `usual` is that of the whole deck."""
     shapes = [shape for shape in slide.iter('p:sp') if is_smaller(find(shape, 'p:txBody')) or has_tabs(find(shape, 'p:txBody'))]
@@ -87,7 +87,7 @@ def keep_sizes(slide, name, package, designs, usual):
     for shape in shapes:
         text = find(shape, 'p:txBody')
         styles = styles_of(shape, designs.get(layout, {}), designs.get(master, {}), usual)
-        keep_tabs(text, styles)
+        keep_tabs(text, styles, office_version)
         if is_smaller(text):
             measure = find(text, 'a:bodyPr', 'a:normAutofit')
             scale, closer = percent(measure.get('fontScale', '100%')), percent(measure.get('lnSpcReduction', '0%'))

@@ -1,5 +1,6 @@
 """Puts tabs where PowerPoint has them."""
 
+import re
 from collections import ChainMap
 from xml.etree.ElementTree import Element
 
@@ -7,31 +8,46 @@ from elements import find, parse
 
 INCH = 914_400
 LONG_LINE = 30  # Letters. Columns are shorter.
+BULLETS = 'a:buNone', 'a:buChar', 'a:buAutoNum', 'a:buBlip'
 
 
 def has_tabs(text):
     return text is not None and any('\t' in (letters.text or '') for letters in text.iter('a:t'))
 
 
-def keep_tabs(text, styles):
-    """They are as far apart as the deck says, counted from the edge of the frame. The office would have them an inch apart, counted from where
-    the paragraph begins. The closest style comes first."""
+def is_indented(text):
+    """Whether somebody has typed tabs so that all lines of a sentence begin below each other."""
+    before, *lines = text.split('\t')
+    if before or len(lines) < 2 or any(len(line) <= LONG_LINE for line in lines[:-1]):
+        return False
+    return len(lines[-1]) > LONG_LINE or lines[-1].strip()[:1].islower()  # Else it is a number, or a name, in a column of its own.
+
+
+def keep_tabs(text, styles, office_version):
+    """They are counted from the edge of the frame, and where the deck names no places they are as far apart as it says. The office counts them
+    from where the paragraph begins, newer ones only where it has no bullet. The closest style comes first."""
     for paragraph in filter(has_tabs, text.iter('a:p')):
         if (look := find(paragraph, 'a:pPr')) is None:
             paragraph.insert(0, look := Element('a:pPr'))
         level = f"a:lvl{int(look.get('lvl', 0)) + 1}pPr"
-        looks = [look, *(find(style, level) for style in (find(text, 'a:lstStyle'), *styles))]
-        numbers = ChainMap(*(style.attrib for style in looks if style is not None))
+        looks = [style for style in (look, *(find(style, level) for style in (find(text, 'a:lstStyle'), *styles))) if style is not None]
+        numbers = ChainMap(*(style.attrib for style in looks))
         start, distance = int(numbers.get('marL', 0)), int(numbers.get('defTabSz', 0)) or INCH
-        next_tab = distance - start % distance
-        before, *lines = ''.join(letters.text or '' for letters in paragraph.iter('a:t')).split('\t')
-        if not before and len(lines) > 1 and all(len(line) > LONG_LINE for line in lines[:-1]):
-            # Somebody has typed them so that all lines begin below each other. The office forgets a tab at the end of a line, and where lines break
-            # elsewhere a sentence has holes.
-            for letters in paragraph.iter('a:t'):
-                letters.text = (letters.text or '').replace('\t', '')
-            look.attrib |= {'marL': str(start + next_tab), 'indent': '0'}
-        elif find(look, 'a:tabLst') is None:
-            places = range(next_tab, 20 * distance, distance)
-            tabs = ''.join(f'<a:tab pos="{place}" algn="l"/>' for place in places)
-            look.append(parse(f'<a:tabLst>{tabs}</a:tabLst>'))
+        if is_indented(''.join(letters.text or '' for letters in paragraph.iter('a:t'))):
+            # The office forgets a tab at the end of a line, and where lines break elsewhere a sentence has holes.
+            begins = True
+            for part in paragraph:
+                begins |= part.tag == 'a:br'
+                for letters in part.iter('a:t'):
+                    line = re.sub(r'\s*\t\s*', ' ', letters.text or '')
+                    letters.text, begins = line.lstrip() if begins else line, False
+            look.attrib |= {'marL': str(start + distance - start % distance), 'indent': '0'}
+            continue
+        bullet = next((part.tag for style in looks for part in style if part.tag in BULLETS), 'a:buNone')
+        edge = 0 if office_version >= 24 and bullet != 'a:buNone' else start
+        named = next((tabs for style in looks if (tabs := find(style, 'a:tabLst')) is not None), ())
+        places = {int(tab.get('pos')): tab.get('algn', 'l') for tab in named}
+        usual = range(distance, 20 * distance, distance)
+        places |= {place: 'l' for place in usual if place > max(start, *places, 0)}
+        tabs = ''.join(f'<a:tab pos="{place - edge}" algn="{side}"/>' for place, side in places.items() if place > start)
+        look[:] = [*(part for part in look if part.tag != 'a:tabLst'), parse(f'<a:tabLst>{tabs}</a:tabLst>')]
