@@ -40,7 +40,10 @@ class Deck:
         self.is_understood = True  # Each part of it.
         self.usual_size = 1800  # Of letters in tables.
         self.has_moving_pictures = False
+        self.is_own = False  # Written by such an office itself, which knows how high it has made its texts.
         with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:
+            with contextlib.suppress(KeyError):
+                self.is_own = b'LibreOffice_project' in package.read('docProps/app.xml')
             self.style = find(parse(package.read('ppt/presentation.xml')), 'p:defaultTextStyle')
             self.designs = {}  # The styles of layouts and masters.
             self.languages = Counter()  # Of the texts on slides.
@@ -67,13 +70,14 @@ class Deck:
         # Tables have it from the master, not from the deck's own style, which may be for letters twice as large.
         if (usual := find(part, 'p:txStyles', 'p:otherStyle', 'a:lvl1pPr', 'a:defRPr')) is not None:
             self.usual_size = int(usual.get('sz', 1800))
-        is_changed = unreadable.mend(part, links, self.usual_size, self.office_version, self.languages)
+        is_changed = unreadable.mend(part, links, self.usual_size, self.office_version, self.languages, self.is_own)
         with contextlib.suppress(Exception):
             if name.startswith('ppt/slides/'):
                 is_changed |= keep_handwriting(part, name, package)
                 self.languages.update(letters.get('lang') for letters in part.iter('a:rPr'))
-                is_changed |= keep_sizes(part, name, package, self.designs, self.style, self.office_version)
-            elif name.startswith('ppt/slide'):
+                if not self.is_own:
+                    is_changed |= keep_sizes(part, name, package, self.designs, self.style, self.office_version)
+            elif name.startswith('ppt/slide') and not self.is_own:
                 self.designs[name] = styles_in(part)
                 for text in filter(has_tabs, part.iter('p:txBody')):
                     keep_tabs(text, [self.style], self.office_version)

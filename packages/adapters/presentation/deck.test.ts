@@ -90,3 +90,10 @@ test('tabs are counted from the edge of the frame, and those that indent the lin
   const usual = [null, '100000', '500000']
   expect(await read({ slides, style }, answer)).toEqual([usual, [null, '600000', '900000'], ['400000'], usual])
 })
+
+test('texts are as small as an office like ours has made them in a deck of its own', async () => {
+  const slides = [{ text: 'Name:\tAda', isTitle: true, cell: 'Row' }]
+  const own = { 'docProps/app.xml': '<Application>LibreOffice/7.4$Linux LibreOffice_project/40</Application>' }
+  expect(await read({ slides }, '[*deck.changed]')).toEqual(['ppt/slides/slide1.xml'])
+  expect(await read({ slides, entries: own }, '[*deck.changed]')).toEqual([])
+})

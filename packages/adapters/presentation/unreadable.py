@@ -50,7 +50,6 @@ FAULTS = (
     high_bullets,
     numbered_letters,
     wide_kana,
-    growing_frames,
     lost_spaces,
     black_letters,
     grey_pictures,
@@ -74,10 +73,11 @@ FAULTS = (
 )
 
 
-def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter()):
-    """Whether there was something to mend. The size is that of letters that have none of their own, the languages are those on all slides."""
+def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(), is_own=False):
+    """Whether there was something to mend. The size is that of letters that have none of their own, the languages are those on all slides. In a deck
+    that such an office has written itself texts and rows are as high as it makes them."""
     sized = (partial(fault, usual_size=usual_size) for fault in (high_headers, uneven_rows))
-    faults = [partial(unnamed_fonts, languages=languages), *sized, *FAULTS]
+    faults = [partial(unnamed_fonts, languages=languages), *(() if is_own else (growing_frames, *sized)), *FAULTS]
     if office_version < 24:
         faults.append(high_capitals)
     faults.append(halved_links if with_links else unwanted_links)
