@@ -9,7 +9,7 @@ from xml.etree.ElementTree import Element
 import unreadable
 from elements import find, links_of, parse, put_outlines_aside, put_outlines_back, to_xml
 from handwriting import keep_handwriting
-from sizes import keep_sizes, styles_in
+from sizes import design_of, keep_sizes, styles_in
 from tabs import has_tabs, keep_tabs
 
 DRAWN = re.compile(r'ppt/(presentation|(slides|slideLayouts|slideMasters|theme)/[^/]+|diagrams/drawing[^/]+|charts/chart[^/]+)\.xml')
@@ -38,7 +38,7 @@ class Deck:
         self.answers = {}  # Of each part to all questions.
         self.slides = []  # Their answers, as they follow each other.
         self.is_understood = True  # Each part of it.
-        self.usual_size = 1800  # Of letters in tables.
+        self.sizes_in_tables = {}  # Of letters that have none of their own, by master.
         self.has_moving_pictures = False
         self.is_own = False  # Written by such an office itself, which knows how high it has made its texts.
         with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:
@@ -67,10 +67,9 @@ class Deck:
         except Exception:
             self.is_understood = False
             return {ask: ask(Element('p:sld')) for ask in QUESTIONS}
-        # Tables have it from the master, not from the deck's own style, which may be for letters twice as large.
         if (usual := find(part, 'p:txStyles', 'p:otherStyle', 'a:lvl1pPr', 'a:defRPr')) is not None:
-            self.usual_size = int(usual.get('sz', 1800))
-        is_changed = unreadable.mend(part, links, self.usual_size, self.office_version, self.languages, self.is_own)
+            self.sizes_in_tables[name] = int(usual.get('sz', 1800))
+        is_changed = unreadable.mend(part, links, self.size_in_tables(name, package), self.office_version, self.languages, self.is_own)
         with contextlib.suppress(Exception):
             if name.startswith('ppt/slides/'):
                 is_changed |= keep_handwriting(part, name, package)
@@ -85,6 +84,13 @@ class Deck:
         if is_changed:
             self.changed[name] = put_outlines_back(to_xml(part), outlines)
         return {ask: ask(part) for ask in QUESTIONS}
+
+    def size_in_tables(self, slide, package):
+        """That of the slide's master, not of the deck's own style, which may be for letters twice as large."""
+        with contextlib.suppress(Exception):
+            layout = design_of(package, slide, 'slideLayouts')
+            return self.sizes_in_tables[design_of(package, layout, 'slideMasters')]
+        return 1800
 
     def may(self, ask):
         return not (self.slides and self.is_understood) or any(part[ask] for part in self.answers.values())

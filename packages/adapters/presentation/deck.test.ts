@@ -31,7 +31,7 @@ test('what cannot be read of a slide costs the others nothing, and a map among s
   const passes = (time: string) => ({ extra: `<p:transition advTm="${time}"/>` })
   const style = '<p:defaultTextStyle><a:lvl1pPr><a:defRPr sz="3600"/></a:lvl1pPr></p:defaultTextStyle>'
   const outline = `<a:pathLst>${'<a:close/>'.repeat(200)}</a:pathLst>`
-  const map = `</a:t></a:r></a:p></p:txBody></p:sp><p:sp><p:spPr><a:custGeom>${outline}</a:custGeom></p:spPr>
+  const map = `Map</a:t></a:r></a:p></p:txBody></p:sp><p:sp><p:spPr><a:custGeom>${outline}</a:custGeom></p:spPr>
     <p:txBody><a:bodyPr/><a:p><a:r><a:t>`
   const slides = [passes('2000'), passes('soon'), passes('1000'), { ...passes('3000'), text: map, isTitle: true }]
   const deck = { slides, style, entries: { 'ppt/slides/slide3.xml': '<p:sld><broken' } }
@@ -39,12 +39,17 @@ test('what cannot be read of a slide costs the others nothing, and a map among s
   expect(await read(deck, `[[part.count(b'sz="3200"'), b'${outline}' in part] for part in changed]`)).toEqual([[1, true]])
 })
 
-test('lines of a table are as high as the letters that its master has for it', async () => {
+test('lines of a table are as high as the letters that its master has for it, not another one or the deck', async () => {
   const style = '<p:defaultTextStyle><a:lvl1pPr><a:defRPr sz="2400"/></a:lvl1pPr></p:defaultTextStyle>'
-  const master =
-    '<p:sldMaster><p:txStyles><p:otherStyle><a:lvl1pPr><a:defRPr sz="1000"/></a:lvl1pPr></p:otherStyle></p:txStyles></p:sldMaster>'
-  const deck = { slides: [{ cell: 'Row' }], style, entries: { 'ppt/slideMasters/slideMaster1.xml': master } }
-  expect(await read(deck, `[b'<a:lnSpc><a:spcPts val="1200"' in part for part in changed]`)).toEqual([true])
+  const link = (part: string) => `<Relationships><Relationship Id="rId1" Target="/ppt/${part}.xml"/></Relationships>`
+  const designs = [1000, 3000].map((size, index) => ({
+    [`ppt/slides/_rels/slide${index + 1}.xml.rels`]: link(`slideLayouts/slideLayout${index + 1}`),
+    [`ppt/slideLayouts/_rels/slideLayout${index + 1}.xml.rels`]: link(`slideMasters/slideMaster${index + 1}`),
+    [`ppt/slideMasters/slideMaster${index + 1}.xml`]: `<p:sldMaster><p:txStyles><p:otherStyle><a:lvl1pPr><a:defRPr sz="${size}"/></a:lvl1pPr></p:otherStyle></p:txStyles></p:sldMaster>`,
+  }))
+  const deck = { slides: [{ cell: 'Row' }, { cell: 'Row' }], style, entries: Object.assign({}, ...designs) }
+  const heights = `[next(parse(part).iter('a:spcPts')).get('val') for part in changed]`
+  expect(await read(deck, heights)).toEqual(['1200', '3600'])
 })
 
 test('words can be read below a marker', async () => {
