@@ -3,6 +3,7 @@
 from xml.etree.ElementTree import Element
 
 from elements import find, parse, percent
+from sizes import FOOTERS
 
 
 def grey_pictures(part):
@@ -135,12 +136,19 @@ def missing_formulas(part):
 
 
 def written_hints(part):
-    """A place for a picture that was left empty would say "Click to add a picture" on the wall, unless its text is empty, too."""
-    for shape in part.iter('p:sp'):
-        place = find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph')
-        if place is not None and place.get('type') == 'pic' and find(shape, 'p:txBody') is None:
-            shape.append(parse('<p:txBody><a:bodyPr/><a:p/></p:txBody>'))
-            yield shape
+    """A place that was left empty would say "Click to add a title" on the wall, or be a box with the sign of a film. One for pictures says nothing
+    where its text is empty, all others where that is a space."""
+    for shape in part.iter('p:sp') if part.tag == 'p:sld' else ():
+        place, text = find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph'), find(shape, 'p:txBody')
+        if place is None or place.get('type') in FOOTERS or any(letters.text for letters in shape.iter() if letters.tag in ('a:t', 'm:t')):
+            continue
+        if place.get('type') in ('pic', 'chart', 'media', 'tbl'):
+            place.set('type', 'pic')
+            letters = '<a:p/>'
+        else:
+            letters = '<a:p><a:pPr><a:buNone/></a:pPr><a:r><a:t> </a:t></a:r></a:p>'
+        shape[:] = [*(part for part in shape if part is not text), parse(f'<p:txBody><a:bodyPr/>{letters}</p:txBody>')]
+        yield shape
 
 
 def high_frames(part):

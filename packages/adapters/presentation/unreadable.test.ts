@@ -7,9 +7,9 @@ sys.path.insert(0, sys.argv[1])
 from elements import parse, to_xml
 from unreadable import mend
 for part in json.load(sys.stdin):
-    master = parse('<p:sldMaster>' + part + '</p:sldMaster>')
-    mend(master, with_links=False)
-    print(to_xml(master).decode().split('p:sldMaster>')[1][:-2])
+    slide = parse('<p:sld>' + part + '</p:sld>')
+    mend(slide, with_links=False)
+    print(to_xml(slide).decode().split('p:sld>')[1][:-2])
 `
 
 const outlineOf = (...[first = '', ...corners]: string[]) =>
@@ -53,6 +53,9 @@ const paragraph = '<a:p><a:pPr><a:spcBef><a:spcPts val="200" /></a:spcBef></a:pP
 
 const upright = (line: string) =>
   `<a:p><a:pPr><a:lnSpc><a:spcPts val="1440" /></a:lnSpc></a:pPr><a:r><a:rPr sz="1200" /><a:t>${line}</a:t></a:r></a:p>`
+
+const leftEmpty = (kind: string, text: string) =>
+  `<p:sp><p:nvSpPr><p:nvPr><p:ph type="${kind}" /></p:nvPr></p:nvSpPr>${text}</p:sp>`
 
 /** What a deck says, and what the office gets. */
 const FAULTS = {
@@ -153,8 +156,8 @@ const FAULTS = {
     `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:stretch><a:fillRect /></a:stretch></p:blipFill><p:spPr><a:xfrm>${size}</a:xfrm><a:prstGeom prst="rect" /></p:spPr></p:pic>`,
   ],
   'a frame as high as its text': [
-    '<p:sp><p:nvSpPr><p:nvPr><p:ph /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr></p:txBody></p:sp>',
-    '<p:sp><p:nvSpPr><p:nvPr><p:ph /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:noAutofit /></a:bodyPr></p:txBody></p:sp>',
+    '<p:sp><p:nvSpPr><p:nvPr><p:ph /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
+    '<p:sp><p:nvSpPr><p:nvPr><p:ph /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:noAutofit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
   ],
   'a shadow that was taken from a shape': [
     '<p:sp><p:spPr><a:effectLst /></p:spPr><p:style><a:effectRef idx="2" /></p:style></p:sp>',
@@ -167,9 +170,13 @@ const FAULTS = {
     `<c:doughnutChart><c:ser>${unseen}${numbers}</c:ser><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`,
   ],
   'an axis whose numbers have the usual format': ['<c:numFmt formatCode="Standard" />', '<c:numFmt formatCode="General" />'],
-  'a place for a picture that was left empty': [
-    '<p:sp><p:nvSpPr><p:nvPr><p:ph type="pic" /></p:nvPr></p:nvSpPr></p:sp>',
-    '<p:sp><p:nvSpPr><p:nvPr><p:ph type="pic" /></p:nvPr></p:nvSpPr><p:txBody><a:bodyPr /><a:p /></p:txBody></p:sp>',
+  'a place for a film that was left empty': [
+    leftEmpty('media', '<p:txBody />'),
+    leftEmpty('pic', '<p:txBody><a:bodyPr /><a:p /></p:txBody>'),
+  ],
+  'a title that was left empty': [
+    leftEmpty('title', ''),
+    leftEmpty('title', '<p:txBody><a:bodyPr /><a:p><a:pPr><a:buNone /></a:pPr><a:r><a:t> </a:t></a:r></a:p></p:txBody>'),
   ],
   'a link': [
     '<a:rPr><a:solidFill /><a:latin /><a:hlinkClick /></a:rPr>',
