@@ -1,13 +1,15 @@
 """Tables that the office would show otherwise."""
 
 from copy import deepcopy
-from math import isclose
+from math import ceil, isclose
 from textwrap import wrap
 from xml.etree.ElementTree import Element
 
 from elements import find, parse, percent
 
 WIDTH = 70  # Of a letter of a hundredth of a point: a bit more than half of its height.
+NARROW = 50  # Hardly any text has narrower ones.
+LINE = 152
 
 
 def uneven_rows(part, usual_size):
@@ -35,22 +37,25 @@ def lines_of(text, width):
 def high_headers(part, usual_size):
     """The office makes a row as high as an upright text in it is long: the last rows left the slide. PowerPoint breaks the text into lines."""
     for table in part.iter('a:tbl'):
-        heights = [int(row.get('h')) for row in table.iter('a:tr')]
+        heights, widths = ([int(line.get(size)) for line in table.iter(kind)] for kind, size in (('a:tr', 'h'), ('a:gridCol', 'w')))
         for number, row in enumerate(table.iter('a:tr')):
-            for cell in row.iter('a:tc'):
+            for cell, width in zip(row.iter('a:tc'), widths):
                 look, text, letters = find(cell, 'a:tcPr'), find(cell, 'a:txBody'), [*cell.iter('a:t')]
-                if look is None or look.get('vert') not in ('vert', 'vert270') or len(letters) != 1:
+                if look is None or look.get('vert') not in ('vert', 'vert270') or len(letters) != 1 or next(cell.iter('a:br'), None) is not None:
                     continue
                 size = next((int(run.get('sz', usual_size)) for run in cell.iter('a:rPr')), usual_size)
-                width = sum(heights[number : number + int(cell.get('rowSpan', 1))]) // (size * WIDTH)
+                height, words = sum(heights[number : number + int(cell.get('rowSpan', 1))]), letters[0].text or ''
                 # Some programs write low rows, and leave it to the texts to make them higher: a word would come letter by letter.
-                lines = lines_of(letters[0].text or '', width) if width > 4 else []
-                if len(lines) > 1:
+                is_longer = 4 * size * WIDTH < height < len(words) * size * NARROW
+                lines = lines_of(words, height // (size * WIDTH)) if is_longer else []
+                # What has no room beside the others would be covered by the next cell.
+                if 1 < len(lines) <= ceil(width / size / LINE):
                     paragraph = next(paragraph for paragraph in text if letters[0] in paragraph.iter())
                     for line in lines:
                         letters[0].text = line
                         text.append(deepcopy(paragraph))
                     text.remove(paragraph)
+                    look.attrib |= {'marL': '0', 'marR': '0'}  # The office has these above and below.
                     yield cell
 
 

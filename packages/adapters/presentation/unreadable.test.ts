@@ -53,6 +53,8 @@ const paragraph = '<a:p><a:pPr><a:spcBef><a:spcPts val="200" /></a:spcBef></a:pP
 
 const upright = (line: string) =>
   `<a:p><a:pPr><a:lnSpc><a:spcPts val="1440" /></a:lnSpc></a:pPr><a:r><a:rPr sz="1200" /><a:t>${line}</a:t></a:r></a:p>`
+const withHeader = (width: number, look: string, ...lines: string[]) =>
+  `<a:tbl><a:gridCol w="${width}" /><a:tr h="658127"><a:tc><a:txBody>${lines.map(upright).join('')}</a:txBody>${look}</a:tc></a:tr></a:tbl>`
 
 const leftEmpty = (kind: string, text: string) =>
   `<p:sp><p:nvSpPr><p:nvPr><p:ph type="${kind}" /></p:nvPr></p:nvSpPr>${text}</p:sp>`
@@ -95,8 +97,12 @@ const FAULTS = {
     '<a:tbl><a:p><a:pPr><a:lnSpc><a:spcPts val="2400" /></a:lnSpc></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p></a:tbl>',
   ],
   'an upright text that is longer than its row is high': [
-    `<a:tbl><a:tr h="658127"><a:tc><a:txBody>${upright('Risk assessment')}</a:txBody><a:tcPr vert="vert270" /></a:tc></a:tr></a:tbl>`,
-    `<a:tbl><a:tr h="658127"><a:tc><a:txBody>${['Risk', 'assessm', 'ent'].map(upright).join('')}</a:txBody><a:tcPr vert="vert270" /></a:tc></a:tr></a:tbl>`,
+    withHeader(440_555, '<a:tcPr vert="vert270" />', 'Risk assessment'),
+    withHeader(440_555, '<a:tcPr vert="vert270" marL="0" marR="0" />', 'Risk', 'assessm', 'ent'),
+  ],
+  'an upright text whose column has room for one line': [
+    withHeader(180_000, '<a:tcPr vert="vert270" />', 'Risk assessment'),
+    withHeader(180_000, '<a:tcPr vert="vert270" />', 'Risk assessment'),
   ],
   'small capitals': ['<a:rPr sz="2000" cap="small" />', '<a:rPr sz="1600" cap="small" />'],
   'a coloured shape without height': [
