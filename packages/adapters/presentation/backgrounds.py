@@ -21,10 +21,10 @@ def chunk(kind, content):
 
 
 @lru_cache(maxsize=8)
-def paint(inner, outer, x, y, height):
-    """A picture that has the outer colour in the corner that is farthest from the place, as PowerPoint does."""
-    farthest = hypot(max(x, WIDTH - x), max(y, height - y))
-    dots = b''.join(b'\0' + bytes(int(255 * hypot(column - x, row - y) / farthest) for column in range(WIDTH)) for row in range(height))
+def paint(inner, outer, x, y, height, border):
+    """A picture that has the outer colour in the corner that is farthest from the place, as PowerPoint does, and in a border around that."""
+    end = max(1, hypot(max(x, WIDTH - x), max(y, height - y)) * (1 - border / 100))
+    dots = b''.join(b'\0' + bytes(min(255, int(255 * hypot(column - x, row - y) / end)) for column in range(WIDTH)) for row in range(height))
     ends = list(zip(inner.to_bytes(3, 'big'), outer.to_bytes(3, 'big')))
     colours = bytes(round(first + (last - first) * step / 255) for step in range(256) for first, last in ends)
     size = WIDTH.to_bytes(4, 'big') + height.to_bytes(4, 'big')
@@ -50,7 +50,7 @@ def keep_smooth(opened, slides):
         if usual is None or usual.FillStyle != GRADIENT or usual.FillGradient.Style != RADIAL:
             continue
         light, height = usual.FillGradient, round(WIDTH * page.Height / page.Width)
-        picture = paint(light.EndColor, light.StartColor, WIDTH * light.XOffset // 100, height * light.YOffset // 100, height)
+        picture = paint(light.EndColor, light.StartColor, WIDTH * light.XOffset // 100, height * light.YOffset // 100, height, light.Border)
         name = f'light {len(bitmaps.ElementNames)}'  # Without one it would not be drawn.
         bitmaps.insertByName(name, picture)
         background = opened.createInstance('com.sun.star.drawing.Background')
