@@ -18,7 +18,9 @@ def uneven_rows(part, usual_size):
     these stay as they are."""
     for paragraph in (paragraph for table in part.iter('a:tbl') for paragraph in table.iter('a:p')):
         letters = [*paragraph.iter('a:rPr')] or paragraph.iter('a:endParaRPr')
-        size = max((int(look.get('sz', usual_size)) for look in letters), default=usual_size)
+        own = find(paragraph, 'a:pPr', 'a:defRPr')  # Some programs write here what letters without a size have.
+        usual = usual_size if own is None else own.get('sz', usual_size)
+        size = max((int(look.get('sz', usual)) for look in letters), default=int(usual))
         spacing = find(paragraph, 'a:pPr', 'a:lnSpc')
         share = 100 if spacing is None else percent(spacing[0].get('val'))
         if 50 < share <= 120:

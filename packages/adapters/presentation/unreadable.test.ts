@@ -96,6 +96,10 @@ const FAULTS = {
     '<a:tbl><a:p><a:r><a:rPr sz="2000" /></a:r></a:p></a:tbl>',
     '<a:tbl><a:p><a:pPr><a:lnSpc><a:spcPts val="2400" /></a:lnSpc></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p></a:tbl>',
   ],
+  'lines of a table whose paragraphs have a size': [
+    '<a:tbl><a:p><a:pPr><a:defRPr sz="1000" /></a:pPr><a:r><a:rPr /></a:r></a:p></a:tbl>',
+    '<a:tbl><a:p><a:pPr><a:lnSpc><a:spcPts val="1200" /></a:lnSpc><a:defRPr sz="1000" /></a:pPr><a:r><a:rPr /></a:r></a:p></a:tbl>',
+  ],
   'an upright text that is longer than its row is high': [
     withHeader(440_555, '<a:tcPr vert="vert270" />', 'Risk assessment'),
     withHeader(440_555, '<a:tcPr vert="vert270" marL="0" marR="0" />', 'Risk', 'assessm', 'ent'),
