@@ -8,7 +8,8 @@ HEIGHTS = {'m:sub': '-25000', 'm:lim': '-25000', 'm:sup': '30000', 'm:deg': '300
 
 def letters_in(formula, height='0'):
     """In one line, each with how high it stands, and with the signs that are drawn before, between and behind the parts."""
-    height = HEIGHTS.get(formula.tag, height)
+    is_within = height != '0'  # An exponent or index: letters stand no higher or lower than that.
+    height = height if is_within else HEIGHTS.get(formula.tag, height)
     signs = {sign.tag: sign.get('m:val') for looks in formula if looks.tag.endswith('Pr') for sign in looks}
     before, between, behind = {
         'm:t': ((formula.text or '').replace('&', ''), '', ''),  # It only says what stands below each other.
@@ -17,10 +18,15 @@ def letters_in(formula, height='0'):
         'm:nary': (signs.get('m:chr', '∫'), '', ''),
         'm:rad': ('', '√(', ')'),
         'm:acc': ('', '', signs.get('m:chr', '\u0302')),
-        **dict.fromkeys(('m:eqArr', 'm:m', 'm:mr'), ('', '; ', '')),
+        'm:bar': ('', '', '\u0305' if signs.get('m:pos') == 'top' else '\u0332'),
+        'm:func': ('', ' ', ''),
+        'm:mr': ('', ', ', ''),
+        **dict.fromkeys(('m:eqArr', 'm:m'), ('', '; ', '')),
     }.get(formula.tag, ('', '', ''))
     if formula.tag in ('m:num', 'm:den') and not ''.join(letters.text or '' for letters in formula.iter('m:t')).isalnum():
         before, behind = '()'
+    if is_within and formula.tag in ('m:sub', 'm:sup') and next(formula.iter('m:t'), None) is not None:
+        before = '^' if formula.tag == 'm:sup' else '_'
     yield before, height
     for number, part in enumerate(part for part in formula if not part.tag.endswith('Pr')):
         yield between if number else '', height

@@ -56,6 +56,9 @@ const upright = (line: string) =>
 const withHeader = (width: number, look: string, ...lines: string[]) =>
   `<a:tbl><a:gridCol w="${width}" /><a:tr h="658127"><a:tc><a:txBody>${lines.map(upright).join('')}</a:txBody>${look}</a:tc></a:tr></a:tbl>`
 
+const inLetters = (...parts: (readonly [text: string, height?: number])[]) =>
+  `<a:p>${parts.map(([text, height = 0]) => `<a:r><a:rPr baseline="${height}" i="0" /><a:t>${text}</a:t></a:r>`).join('')}</a:p>`
+
 const leftEmpty = (kind: string, text: string) =>
   `<p:sp><p:nvSpPr><p:nvPr><p:ph type="${kind}" /></p:nvPr></p:nvSpPr>${text}</p:sp>`
 
@@ -151,7 +154,15 @@ const FAULTS = {
   ],
   'a formula without a picture': [
     '<a:p><a14:m><m:f><m:num><m:sSub><m:e><m:t>a</m:t></m:e><m:sub><m:t>1</m:t></m:sub></m:sSub></m:num><m:den><m:t>b+c</m:t></m:den></m:f></a14:m></a:p>',
-    `<a:p>${[['a'], ['1', -25_000], ['/'], ['('], ['b+c'], [')']].map(([text, height = 0]) => `<a:r><a:rPr baseline="${height}" i="0" /><a:t>${text}</a:t></a:r>`).join('')}</a:p>`,
+    inLetters(['a'], ['1', -25_000], ['/'], ['('], ['b+c'], [')']),
+  ],
+  'a square in an exponent': [
+    '<a:p><a14:m><m:e><m:t>e</m:t></m:e><m:sup><m:e><m:t>x</m:t></m:e><m:sup><m:t>2</m:t></m:sup></m:sup></a14:m></a:p>',
+    inLetters(['e'], ['x', 30_000], ['^', 30_000], ['2', 30_000]),
+  ],
+  'a matrix': [
+    `<a:p><a14:m><m:m>${'<m:mr><m:e><m:t>a</m:t></m:e><m:e><m:t>b</m:t></m:e></m:mr>'.repeat(2)}</m:m></a14:m></a:p>`,
+    inLetters(['a'], [', '], ['b'], ['; '], ['a'], [', '], ['b']),
   ],
   'formulas in a text that is higher than its frame': [
     `<mc:AlternateContent><mc:Choice><a14:m /></mc:Choice>${inFrame(100, 200, ' t="-40000" b="-10000"')}</mc:AlternateContent>`,
