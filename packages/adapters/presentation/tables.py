@@ -16,19 +16,22 @@ def uneven_rows(part, usual_size):
     """PowerPoint makes lines 1.2 times as high as their letters. In tables the office would make them as high as their font asks for: with
     "Calibri" rows came lower, and texts touched the line above. Of lines that are much further apart PowerPoint makes the first one lower:
     these stay as they are."""
-    for paragraph in (paragraph for table in part.iter('a:tbl') for paragraph in table.iter('a:p')):
-        letters = [*paragraph.iter('a:rPr')] or paragraph.iter('a:endParaRPr')
-        own = find(paragraph, 'a:pPr', 'a:defRPr')  # Some programs write here what letters without a size have.
-        usual = usual_size if own is None else own.get('sz', usual_size)
-        size = max((int(look.get('sz', usual)) for look in letters), default=int(usual))
-        spacing = find(paragraph, 'a:pPr', 'a:lnSpc')
-        share = 100 if spacing is None else percent(spacing[0].get('val'))
-        if 50 < share <= 120:
-            if (look := find(paragraph, 'a:pPr')) is None:
-                paragraph.insert(0, look := Element('a:pPr'))
-            lines = parse(f'<a:lnSpc><a:spcPts val="{round(size * share * 0.012)}"/></a:lnSpc>')
-            look[:] = [lines, *(part for part in look if part is not spacing)]
-            yield paragraph
+    for text in (text for table in part.iter('a:tbl') for text in table.iter('a:txBody')):
+        for paragraph in text.iter('a:p'):
+            letters = [*paragraph.iter('a:rPr')] or paragraph.iter('a:endParaRPr')
+            # Some programs write here what letters without a size have.
+            styles = find(paragraph, 'a:pPr', 'a:defRPr'), find(text, 'a:lstStyle', 'a:lvl1pPr', 'a:defRPr')
+            usual = next((style.get('sz') for style in styles if style is not None and style.get('sz')), usual_size)
+            sizes = {int(look.get('sz', usual)) for look in letters} or {int(usual)}
+            spacing = find(paragraph, 'a:pPr', 'a:lnSpc')
+            share = 100 if spacing is None else percent(spacing[0].get('val'))
+            # Small letters below large ones would stand as far apart as those.
+            if len(sizes) == 1 and 50 < share <= 120:
+                if (look := find(paragraph, 'a:pPr')) is None:
+                    paragraph.insert(0, look := Element('a:pPr'))
+                lines = parse(f'<a:lnSpc><a:spcPts val="{round(sizes.pop() * share * 0.012)}"/></a:lnSpc>')
+                look[:] = [lines, *(part for part in look if part is not spacing)]
+                yield paragraph
 
 
 def lines_of(text, width):

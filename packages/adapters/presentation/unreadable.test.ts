@@ -51,8 +51,12 @@ const unseen =
 
 const paragraph = '<a:p><a:pPr><a:spcBef><a:spcPts val="200" /></a:spcBef></a:pPr></a:p>'
 
-const upright = (line: string) =>
-  `<a:p><a:pPr><a:lnSpc><a:spcPts val="1440" /></a:lnSpc></a:pPr><a:r><a:rPr sz="1200" /><a:t>${line}</a:t></a:r></a:p>`
+const run = (size?: number) => `<a:r><a:rPr${size === undefined ? '' : ` sz="${size}"`} /></a:r>`
+const lines = (height: number) => `<a:pPr><a:lnSpc><a:spcPts val="${height}" /></a:lnSpc></a:pPr>`
+const ownStyle = '<a:lstStyle><a:lvl1pPr><a:defRPr sz="1000" /></a:lvl1pPr></a:lstStyle>'
+const inTable = (look: string, runs: string, style = '') =>
+  `<a:tbl><a:txBody>${style}<a:p>${look}${runs}</a:p></a:txBody></a:tbl>`
+const upright = (line: string) => `<a:p>${lines(1440)}<a:r><a:rPr sz="1200" /><a:t>${line}</a:t></a:r></a:p>`
 const withHeader = (width: number, look: string, ...lines: string[]) =>
   `<a:tbl><a:gridCol w="${width}" /><a:tr h="658127"><a:tc><a:txBody>${lines.map(upright).join('')}</a:txBody>${look}</a:tc></a:tr></a:tbl>`
 
@@ -95,14 +99,13 @@ const FAULTS = {
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="1000" />${paragraph}</p:txBody>`,
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="26400" />${paragraph}</p:txBody>`,
   ],
-  'lines of a table': [
-    '<a:tbl><a:p><a:r><a:rPr sz="2000" /></a:r></a:p></a:tbl>',
-    '<a:tbl><a:p><a:pPr><a:lnSpc><a:spcPts val="2400" /></a:lnSpc></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p></a:tbl>',
-  ],
+  'lines of a table': [inTable('', run(2000)), inTable(lines(2400), run(2000))],
+  'lines of a table with large and small letters': [inTable('', run(2000) + run(1000)), inTable('', run(2000) + run(1000))],
   'lines of a table whose paragraphs have a size': [
-    '<a:tbl><a:p><a:pPr><a:defRPr sz="1000" /></a:pPr><a:r><a:rPr /></a:r></a:p></a:tbl>',
-    '<a:tbl><a:p><a:pPr><a:lnSpc><a:spcPts val="1200" /></a:lnSpc><a:defRPr sz="1000" /></a:pPr><a:r><a:rPr /></a:r></a:p></a:tbl>',
+    inTable('<a:pPr><a:defRPr sz="1000" /></a:pPr>', run()),
+    inTable('<a:pPr><a:lnSpc><a:spcPts val="1200" /></a:lnSpc><a:defRPr sz="1000" /></a:pPr>', run()),
   ],
+  'lines of a table whose texts have a style': [inTable('', run(), ownStyle), inTable(lines(1200), run(), ownStyle)],
   'an upright text that is longer than its row is high': [
     withHeader(440_555, '<a:tcPr vert="vert270" />', 'Risk assessment'),
     withHeader(440_555, '<a:tcPr vert="vert270" marL="0" marR="0" />', 'Risk', 'assessm', 'ent'),
