@@ -42,9 +42,10 @@ def thick_rings(part):
 
 
 def foreign_formats(part):
-    """Some offices write the name of the usual one in their language. The "S" and "d" of "Standard" would become seconds and days."""
+    """Some offices write the name of the usual one in their language. The "S" and "d" of "Standard" would become seconds and days, and the "G" of
+    "G/標準" an era."""
     for numbers in part.iter('c:numFmt'):
         name = numbers.get('formatCode', '')
-        if name.isalpha() and name.istitle() and name != 'General':
+        if name.startswith('G/') or name.isalpha() and name.istitle() and name != 'General':
             numbers.set('formatCode', 'General')
             yield numbers
