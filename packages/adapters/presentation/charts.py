@@ -24,7 +24,8 @@ def hidden_areas(part):
 
 def thick_rings(part):
     """The hole of a ring chart would take half its width, whatever the deck says, and a number there would not fit. Rings that nobody sees widen it."""
-    if any(next(part.iter(name), None) is not None for name in ('c:title', 'c:legend')):
+    has_own_name = any(title.get('val') == '0' for title in part.iter('c:autoTitleDeleted'))  # That of its only ring stands above.
+    if has_own_name or any(next(part.iter(name), None) is not None for name in ('c:title', 'c:legend')):
         return  # These would tell of them.
     for rings in part.iter('c:doughnutChart'):
         series, hole = [ring for ring in rings if ring.tag == 'c:ser'], find(rings, 'c:holeSize')

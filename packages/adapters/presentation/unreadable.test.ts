@@ -49,6 +49,8 @@ const numbers = '<c:val><c:ptCount val="1" /></c:val>'
 const unseen =
   '<c:dPt><c:idx val="0" /><c:spPr><a:noFill /><a:ln><a:noFill /></a:ln></c:spPr></c:dPt><c:dLbls><c:delete val="1" /></c:dLbls>'
 
+const namedRing = `<c:autoTitleDeleted val="0" /><c:doughnutChart><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`
+
 const paragraph = '<a:p><a:pPr><a:spcBef><a:spcPts val="200" /></a:spcBef></a:pPr></a:p>'
 
 const run = (size?: number) => `<a:r><a:rPr${size === undefined ? '' : ` sz="${size}"`} /></a:r>`
@@ -193,6 +195,7 @@ const FAULTS = {
     `<c:doughnutChart><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`,
     `<c:doughnutChart><c:ser>${unseen}${numbers}</c:ser><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`,
   ],
+  'a ring whose name stands above it': [namedRing, namedRing],
   'an axis whose numbers have the usual format': ['<c:numFmt formatCode="Standard" />', '<c:numFmt formatCode="General" />'],
   'a place for a film that was left empty': [
     leftEmpty('media', '<p:txBody />'),
