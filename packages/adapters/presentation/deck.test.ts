@@ -96,6 +96,14 @@ test('tabs are counted from the edge of the frame, and those that indent the lin
   expect(await read({ slides, style }, answer)).toEqual([usual, [null, '600000', '900000'], ['400000'], usual])
 })
 
+test('newer offices keep the space above an empty last line', async () => {
+  const text = 'Title</a:t></a:r></a:p><a:p><a:pPr><a:buChar char="-"/></a:pPr><a:r><a:t>'
+  const last = '<a:p><a:pPr><a:buNone /></a:pPr><a:r><a:rPr /><a:t> </a:t></a:r></a:p></p:txBody>'
+  expect(await read({ slides: [{ text }] }, `[b'${last}' in part for part in Deck(sys.argv[2], 25).changed.values()]`)).toEqual([
+    true,
+  ])
+})
+
 test('texts are as small as an office like ours has made them in a deck of its own', async () => {
   const slides = [{ text: 'Name:\tAda', isTitle: true, cell: 'Row' }]
   const own = { 'docProps/app.xml': '<Application>LibreOffice/7.4$Linux LibreOffice_project/40</Application>' }

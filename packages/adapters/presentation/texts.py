@@ -1,6 +1,9 @@
 """Texts that the office would show otherwise: bullets, spaces, colours."""
 
+from xml.etree.ElementTree import Element
+
 from elements import find, parse
+from tabs import BULLETS
 
 
 def numbered(first, last):
@@ -131,6 +134,23 @@ def lost_spaces(part):
         frame, space = find(text, 'a:bodyPr'), find(text, 'a:p', 'a:pPr', 'a:spcBef', 'a:spcPts')
         if space is not None and space.get('val') != '0' and frame.get('spcFirstLastPara') == '1':
             frame.set('tIns', str(int(frame.get('tIns', 45_720)) + int(space.get('val')) * 127))
+            yield text
+
+
+def low_endings(part):
+    """Newer offices leave out the space above an empty last line: what stands around the middle of its frame, or above its lower edge, came lower.
+    They keep it where something is written there."""
+    for text in part.iter('p:txBody'):
+        lines = [*text.iter('a:p')]
+        is_written = [any(letters.text for letters in line.iter('a:t')) for line in lines]
+        if any(is_written) and not is_written[-1] and find(lines[-1], 'a:br') is None:
+            look, letters = find(lines[-1], 'a:pPr'), find(lines[-1], 'a:endParaRPr')
+            look = Element('a:pPr') if look is None else look
+            look[:] = [*(part for part in look if part.tag not in BULLETS), Element('a:buNone')]
+            space = parse('<a:r><a:rPr/><a:t> </a:t></a:r>')
+            if letters is not None and letters.get('sz'):
+                space[0].set('sz', letters.get('sz'))
+            lines[-1][:] = [look, space]
             yield text
 
 

@@ -35,6 +35,7 @@ from texts import (
     high_bullets,
     high_capitals,
     lost_spaces,
+    low_endings,
     numbered_letters,
     unnamed_fonts,
     unwanted_links,
@@ -78,8 +79,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     that such an office has written itself texts and rows are as high as it makes them."""
     sized = (partial(fault, usual_size=usual_size) for fault in (high_headers, uneven_rows))
     faults = [partial(unnamed_fonts, languages=languages), *(() if is_own else (growing_frames, *sized)), *FAULTS]
-    if office_version < 24:
-        faults.append(high_capitals)
+    faults.append(high_capitals if office_version < 24 else low_endings)
     faults.append(halved_links if with_links else unwanted_links)
     mended = 0
     for fault in faults:
