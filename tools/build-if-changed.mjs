@@ -8,12 +8,14 @@ const SOURCES = [
   ...['apps', 'packages', 'platform', 'assets', 'tools', 'native', 'node_modules/.studio-stamp'],
   // The letters of slides are made of these, which may come later.
   ...[
-    'crosextra/Carlito-Regular',
-    'dejavu/DejaVuSans',
-    'lato/Lato-Light',
-    'liberation/LiberationSans-Regular',
-    'noto/NotoSans-Regular',
-  ].map((name) => `/usr/share/fonts/truetype/${name}.ttf`),
+    'opentype/noto/NotoSansCJK-Regular.ttc',
+    'opentype/urw-base35/C059-Roman.otf',
+    'truetype/crosextra/Carlito-Regular.ttf',
+    'truetype/dejavu/DejaVuSans.ttf',
+    'truetype/lato/Lato-Light.ttf',
+    'truetype/liberation/LiberationSans-Regular.ttf',
+    'truetype/noto/NotoSans-Regular.ttf',
+  ].map((name) => `/usr/share/fonts/${name}`),
 ]
 
 function* filesBelow(path) {

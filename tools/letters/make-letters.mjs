@@ -5,6 +5,8 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { createFont } from 'fonteditor-core/lib/ttf/font'
 import adjusting from 'fonteditor-core/lib/ttf/util/glyfAdjust'
+import bending from 'fonteditor-core/lib/ttf/util/otfContours2ttfContours'
+import { parse } from 'opentype.js/dist/opentype.mjs'
 
 const FREE_FONTS = '/usr/share/fonts'
 const SCRIPT = fileURLToPath(import.meta.url)
@@ -12,6 +14,13 @@ const WIDTHS = fileURLToPath(new URL('widths.txt', import.meta.url))
 const codes = (first, last) => Array.from({ length: last - first + 1 }, (_, index) => first + index)
 const SMALL = codes(0x61, 0x7a)
 const LETTERS = [...codes(0x20, 0x7e), ...codes(0x410, 0x44f)]
+const KANA = [
+  codes(0x3000, 0x3002),
+  codes(0x300c, 0x300d),
+  codes(0x3041, 0x3094),
+  codes(0x30a1, 0x30f6),
+  codes(0x30fb, 0x30fc),
+].flat()
 /** European letters and punctuation. All else comes from other fonts of the system. */
 const LATIN = [...codes(0x20, 0x3ff), ...codes(0x1e00, 0x218f)]
 const RUSSIAN = codes(0x400, 0x52f)
@@ -20,6 +29,9 @@ const CLOSER = 0.992
 /** How much letters are stretched beside the others of their font: what is left is room around them. Mere stems would get fat. */
 const [NARROWEST, WIDEST] = [0.8, 1.25]
 const STEMS = 'IJj'
+/** How much kana are stretched, and how much of the room around them is on the left where it isn't half. */
+const KANA_STRETCH = 0.88
+const KANA_LEFT = { ト: 0.9, '、': 0.2, '。': 0.2, '「': 0.65, '」': 0.35 }
 
 /** Moves the lines around a letter outwards: it lies to the right of their way. */
 function thicken(line, by) {
@@ -36,7 +48,34 @@ function thicken(line, by) {
   }
 }
 
-function makeFont({ name, weight, free, height, thicker, subset, widths }) {
+/** Narrow Japanese letters out of a font where each fills a square. */
+function kanaOf({ free, widths }, units) {
+  const file = readFileSync(free)
+  // The Japanese font is the first of several in this file. The reader wants its head where files with only one have theirs.
+  const head = file.readUInt32BE(12)
+  file.copy(file, 0, head, head + 12 + 16 * file.readUInt16BE(head + 4))
+  const font = parse(file.buffer, { lowMemory: true })
+  const pathOf = (letter) => font.charToGlyph(letter).path
+  const sizes = new Map(KANA.map((code, index) => [String.fromCodePoint(code), widths[index]]))
+  const scale = units / 1000
+  return Array.from(sizes, ([letter, size]) => {
+    // "ど" begins where "と" does: its two dots lie over what follows.
+    const [plain] = letter.normalize('NFD')
+    const { x1, x2 } = pathOf(plain).getBoundingBox()
+    const left = (sizes.get(plain) - KANA_STRETCH * (x2 - x1)) * (KANA_LEFT[plain] ?? 0.5)
+    const edge = pathOf(letter).getBoundingBox().x1
+    const point = (x, y, onCurve) => ({ x: scale * (KANA_STRETCH * (x - edge) + left), y: scale * y, onCurve })
+    const lines = []
+    for (const { type, x, y, ...bend } of pathOf(letter).commands) {
+      if (type === 'M') lines.push([])
+      if (type === 'C') lines.at(-1).push(point(bend.x1, bend.y1, false), point(bend.x2, bend.y2, false))
+      if (type !== 'Z') lines.at(-1).push(point(x, y, true))
+    }
+    return adjusting.default({ unicode: [letter.codePointAt(0)], contours: bending.default(lines), advanceWidth: scale * size })
+  })
+}
+
+function makeFont({ name, weight, free, height, thicker, subset, widths, kana }) {
   const font = createFont(readFileSync(free), { type: free.slice(-3), subset })
   const made = font.get()
   const units = made.head.unitsPerEm
@@ -62,6 +101,7 @@ function makeFont({ name, weight, free, height, thicker, subset, widths }) {
     }
     glyph.advanceWidth = Math.round(size)
   }
+  if (kana) made.glyf.push(...kanaOf(kana, units))
   const family = `Wide as ${name}`
   const postScriptName = `${family}-${weight}`.replaceAll(' ', '')
   made.name = { fontFamily: family, fontSubFamily: 'Regular', fullName: `${family} Regular`, postScriptName }
@@ -84,10 +124,15 @@ const fonts = readFileSync(WIDTHS, 'utf8')
     return [400, 700].map((weight, index) => {
       const [free, ...widths] = (faces[index] ?? faces[0]).split(' ')
       const file = free.startsWith('urw') ? `opentype/${free}.otf` : `truetype/${free}.ttf`
-      return { name, weight, free: join(FREE_FONTS, file), height, thicker, subset, widths: widths.map(Number) }
+      const [japanese, ...kanaWidths] = faces[2]?.split(' ') ?? []
+      const kana = japanese && {
+        free: join(FREE_FONTS, `opentype/${japanese}-${['Regular', 'Bold'][index]}.ttc`),
+        widths: kanaWidths.map(Number),
+      }
+      return { name, weight, free: join(FREE_FONTS, file), height, thicker, subset, widths: widths.map(Number), kana }
     })
   })
-  .filter(({ free }) => existsSync(free))
+  .filter(({ free, kana }) => existsSync(free) && (!kana || existsSync(kana.free)))
 const fileOf = ({ name, weight }) => `${name}-${weight}.ttf`
 
 const folder = process.argv[2]
@@ -96,7 +141,7 @@ const wanted = new Set(fonts.map(fileOf))
 for (const file of readdirSync(folder)) if (file.endsWith('.ttf') && !wanted.has(file)) rmSync(join(folder, file))
 for (const font of fonts) {
   const path = join(folder, fileOf(font))
-  const changed = Math.max(...[font.free, WIDTHS, SCRIPT].map((source) => statSync(source).ctimeMs))
+  const changed = Math.max(...[font.free, font.kana?.free ?? font.free, WIDTHS, SCRIPT].map((source) => statSync(source).ctimeMs))
   if (existsSync(path) && statSync(path).mtimeMs > changed) continue
   // One that is broken off must not pass for a whole one: whoever looks for fonts leaves out hidden files.
   const unfinished = join(folder, `.${process.pid}`)

@@ -101,6 +101,13 @@ test('Latin letters of a Chinese font are half as wide as the others', async () 
   expect(other - latin).toBeCloseTo(60, 0)
 })
 
+test('Japanese letters of "Meiryo UI" are as narrow as there', async () => {
+  const japanese = '</a:t></a:r><a:r><a:rPr sz="6000"><a:ea typeface="Meiryo UI"/></a:rPr><a:t>かん・図'
+  const content = await drawing({ slides: [{ text: japanese }] })
+  const [first = 0, last = 0] = Array.from(content.matchAll(/(\S+) \S+ T[dm]/g), ([, left]) => Number(left))
+  expect(last - first).toBeCloseTo(60 * (0.816 + 0.816 + 0.5), 0)
+})
+
 test('a colon that is just too wide for a Chinese line stays in it', async () => {
   const content = await drawing({ slides: [{ text: `${'图'.repeat(15)}：` }] })
   expect(new Set(Array.from(content.matchAll(/(\S+) Td/g), ([, height]) => height)).size).toBe(1)

@@ -41,6 +41,8 @@ def keep_signs(text):
         place.gotoStart(False)
         place.goRight(len(letters[: sign.start()].encode('utf-16-le')) // 2, False)
         place.goRight(1, True)
+        if sign[0] == '・' and place.CharFontNameAsian == 'Meiryo UI':
+            continue  # It has a narrow one of its own.
         # These fonts have them as letters, in the colour of their text.
         font = 'Noto Sans CJK JP' if sign[0] == '・' else 'DejaVu Sans'
         place.setPropertyValues(('CharFontName', 'CharFontNameAsian', 'CharFontNameComplex'), (font,) * 3)

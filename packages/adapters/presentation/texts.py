@@ -90,7 +90,7 @@ def numbered_letters(part):
             yield letters
 
 
-NARROW_KANA = 'ＭＳ Ｐ', 'MS P', 'Meiryo UI', 'Gothic UI', 'UI Gothic', 'HGP', 'UDP', ' NK-'
+NARROW_KANA = 'ＭＳ Ｐ', 'MS P', 'Gothic UI', 'UI Gothic', 'HGP', 'UDP', ' NK-'
 
 
 def wide_kana(part):

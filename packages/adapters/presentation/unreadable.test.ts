@@ -92,7 +92,7 @@ const FAULTS = {
   ],
   'a sign without a width': ['<a:t>ESP32-C\uFEFFAM</a:t>', '<a:t>ESP32-CAM</a:t>'],
   'letters that are called by their weight': ['<a:latin typeface="Orbitron;900" />', '<a:latin typeface="Orbitron Black" />'],
-  'Japanese letters that are narrower than others': ['<a:ea typeface="Meiryo UI" />', '<a:ea typeface="Meiryo UI:palt" />'],
+  'Japanese letters that are narrower than others': ['<a:ea typeface="MS PGothic" />', '<a:ea typeface="MS PGothic:palt" />'],
   'a text that PowerPoint has not made smaller': [
     '<a:bodyPr><a:normAutofit /></a:bodyPr>',
     '<a:bodyPr><a:noAutofit /></a:bodyPr>',
