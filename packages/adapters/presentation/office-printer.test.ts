@@ -44,17 +44,6 @@ test('a deck is printed although the office that has worked so far ends meanwhil
   expect((await stat(wish.pdf)).size).toBeGreaterThan(0)
 })
 
-test('a background whose colour changes from one place in all directions is one picture, not rings with hairlines between them', async () => {
-  const wish = { path: join(folder, 'light.pptx'), pdf: join(folder, 'light.pdf') }
-  const colours = ['FFFFFF', '5B9BD5'].map((colour, end) => `<a:gs pos="${end}00000"><a:srgbClr val="${colour}"/></a:gs>`)
-  const slide = `<p:sld xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main">
-    <p:cSld><p:bg><p:bgPr><a:gradFill><a:gsLst>${colours.join('')}</a:gsLst><a:path path="circle"><a:fillToRect l="50000" t="50000" r="50000" b="50000"/></a:path></a:gradFill></p:bgPr></p:bg>
-    <p:spTree/></p:cSld></p:sld>`
-  await writeTestDeck(wish.path, { slides: [{}], entries: { 'ppt/slides/slide1.xml': slide } })
-  await printer.print(wish)
-  expect(readFileSync(wish.pdf).includes('/Subtype/Image')).toBe(true)
-})
-
 test('no deck goes to an office that has refused one: that may have been too much for it', async () => {
   await printer.print(await deck('next'))
   const broken = join(folder, 'broken.pptx')

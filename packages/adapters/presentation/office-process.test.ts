@@ -46,13 +46,15 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
   const fontsOf = async (text: string) => {
     await writeTestDeck(path, { slides: [{ text }] })
     await office.ask('export', { path, pdf }, patient)
-    return new Set(Array.from(readFileSync(pdf, 'latin1').matchAll(/\/BaseFont\/\w+\+([\w-]+)/g), ([, name]) => name))
+    return new Set(
+      Array.from(readFileSync(pdf, 'latin1').matchAll(/\/BaseFont\/\w+\+([\w-]+?)(?:-Regular|-?Roman)?\n/g), ([, name]) => name),
+    )
   }
   const closest = {
     'Calibri (Body)': 'Carlito',
     'Aptos Display': 'WideasAptosDisplay-400',
     'Century Gothic': 'WideasCenturyGothic-400',
-    'Century Schoolbook': 'C059Roman',
+    'Century Schoolbook': 'C059',
     'Montserrat SemiBold': 'WideasMontserrat-700',
     Impact: 'LiberationSansNarrow-Bold',
     'Franklin Gothic Medium Cond': 'LiberationSansNarrow',
@@ -86,6 +88,16 @@ test('letters keep their colour where the style of the deck fills them with a gr
   const gradient = '<a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="FF0000"/></a:gs></a:gsLst></a:gradFill>'
   const style = `<p:defaultTextStyle><a:lvl1pPr><a:defRPr>${gradient}</a:defRPr></a:lvl1pPr></p:defaultTextStyle>`
   expect(await drawing({ slides: [{ text: 'Доклад' }], style })).toContain('1 0 0 rg')
+})
+
+test('a background whose colour changes from one place in all directions has no rings with hairlines between them', async () => {
+  const colours = ['FFFFFF', '5B9BD5'].map((colour, end) => `<a:gs pos="${end}00000"><a:srgbClr val="${colour}"/></a:gs>`)
+  const slide = `<p:sld xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main">
+    <p:cSld><p:bg><p:bgPr><a:gradFill><a:gsLst>${colours.join('')}</a:gsLst><a:path path="circle"><a:fillToRect l="50000" t="50000" r="50000" b="50000"/></a:path></a:gradFill></p:bgPr></p:bg>
+    <p:spTree/></p:cSld></p:sld>`
+  const content = await drawing({ slides: [{}], entries: { 'ppt/slides/slide1.xml': slide } })
+  const ring = / h\n\S+ \S+ m\n/
+  expect(content).not.toMatch(ring)
 })
 
 test('a digit stands as close to an Asian letter as it is written', async () => {
