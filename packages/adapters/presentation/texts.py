@@ -117,12 +117,14 @@ def unnamed_fonts(part, languages):
 
 
 def growing_frames(part):
-    """PowerPoint says how much smaller it has made a text. Where it says nothing, even one that is higher than its frame is as large as it was
-    written, and stands around the middle or above the lower edge. The office would make the frame higher, or the letters smaller."""
-    for frame in part.iter('a:bodyPr'):
-        measure, form = find(frame, 'a:normAutofit'), find(frame, 'a:prstTxWarp')
+    """PowerPoint says how much smaller it has made a text. Where it says nothing all lines fit, but it doesn't count empty ones at the end: with
+    these a text may be higher than its frame, and stands around the middle or above the lower edge. The office would make the frame higher, or the
+    letters smaller. It may do so elsewhere: there only its own letters are too wide."""
+    for text in part.iter('p:txBody'):
+        measure, form = find(text, 'a:bodyPr', 'a:normAutofit'), find(text, 'a:bodyPr', 'a:prstTxWarp')
         is_drawn = form is not None and form.get('prst') != 'textNoShape'  # Into its frame: it is never higher.
-        if measure is not None and not measure.attrib and not is_drawn:
+        ends_empty = all(part.tag in ('a:pPr', 'a:endParaRPr') for part in text[-1])
+        if measure is not None and not measure.attrib and not is_drawn and ends_empty:
             measure.tag = 'a:noAutofit'
             yield measure
 

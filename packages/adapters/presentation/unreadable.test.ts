@@ -68,6 +68,9 @@ const inLetters = (...parts: (readonly [text: string, height?: number])[]) =>
 const leftEmpty = (kind: string, text: string) =>
   `<p:sp><p:nvSpPr><p:nvPr><p:ph type="${kind}" /></p:nvPr></p:nvSpPr>${text}</p:sp>`
 
+const inSmallFrame = (measure: string, last: string) =>
+  `<p:txBody><a:bodyPr><a:${measure} /></a:bodyPr><a:p><a:r /></a:p><a:p><a:pPr />${last}</a:p></p:txBody>`
+
 /** What a deck says, and what the office gets. */
 const FAULTS = {
   'a bullet of a font that the system lacks': [
@@ -93,9 +96,9 @@ const FAULTS = {
   'a sign without a width': ['<a:t>ESP32-C\uFEFFAM</a:t>', '<a:t>ESP32-CAM</a:t>'],
   'letters that are called by their weight': ['<a:latin typeface="Orbitron;900" />', '<a:latin typeface="Orbitron Black" />'],
   'Japanese letters that are narrower than others': ['<a:ea typeface="MS PGothic" />', '<a:ea typeface="MS PGothic:palt" />'],
-  'a text that PowerPoint has not made smaller': [
-    '<a:bodyPr><a:normAutofit /></a:bodyPr>',
-    '<a:bodyPr><a:noAutofit /></a:bodyPr>',
+  'a text that is higher than its frame by an empty line': [
+    `${inSmallFrame('normAutofit', '<a:r />')}${inSmallFrame('normAutofit', '')}`,
+    `${inSmallFrame('normAutofit', '<a:r />')}${inSmallFrame('noAutofit', '')}`,
   ],
   'a space above the first paragraph': [
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="1000" />${paragraph}</p:txBody>`,
