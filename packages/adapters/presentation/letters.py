@@ -18,7 +18,8 @@ CLOSEST = {
     'Century Schoolbook': 'C059',  # Unlike "Century" it has bold letters of its own, which are wider.
     'Lucida Grande': 'Wide as Lucida Sans',
     'Twentieth Century': 'Wide as Tw Cen',
-    **dict.fromkeys((' Cond', 'Impact'), 'Liberation Sans Narrow'),
+    **dict.fromkeys((' Cond', ' Narrow', 'Impact'), 'Liberation Sans Narrow'),
+    'Aptos Narrow': 'Carlito',  # Tables from Excel have it.
     **{name: f'Wide as {name}' for name in MADE if ' Cond' in name},
     **dict.fromkeys((' Code', ' Console', ' Mono', 'Menlo', 'Monaco', 'Sans Typewriter'), 'DejaVu Sans Mono'),
     'JetBrains Mono': 'Carlito',  # Programs for code keep it to themselves: PowerPoint lacks it for what was copied there.
@@ -30,7 +31,7 @@ HALF_WIDE = (
     *('黑体', '宋体', '新宋体', '楷体', '楷体_GB2312', '仿宋', '仿宋_GB2312', '隶书', '幼圆', 'SimHei', 'SimSun', 'NSimSun', 'KaiTi', 'FangSong'),
     *('ＭＳ ゴシック', 'ＭＳ 明朝', 'MS Gothic', 'MS Mincho', '細明體', 'MingLiU'),
 )
-HEAVY = ' Black', ' Demi', 'ExtraBold', ' Heavy', 'Impact', 'SemiBold'
+HEAVY = ' Black', 'Bold', ' Demi', ' Heavy', 'Impact'
 
 
 def font_rules():

@@ -53,9 +53,10 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
   const closest = {
     'Calibri (Body)': 'Carlito',
     'Aptos Display': 'WideasAptosDisplay-400',
+    'Aptos Narrow': 'Carlito',
     'Century Gothic': 'WideasCenturyGothic-400',
     'Century Schoolbook': 'C059',
-    'Montserrat SemiBold': 'WideasMontserrat-700',
+    'Montserrat Bold': 'WideasMontserrat-700',
     Impact: 'LiberationSansNarrow-Bold',
     'Franklin Gothic Medium Cond': 'LiberationSansNarrow',
     'Lucida Console': 'DejaVuSansMono',
