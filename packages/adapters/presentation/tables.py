@@ -55,11 +55,13 @@ def high_headers(part, usual_size):
                 lines = lines_of(words, height // (size * WIDTH)) if is_longer else []
                 # What has no room beside the others would be covered by the next cell.
                 if 1 < len(lines) <= ceil(width / size / LINE):
-                    paragraph = next(paragraph for paragraph in text if letters[0] in paragraph.iter())
+                    paragraph, run = next((paragraph, run) for paragraph in text.iter('a:p') for run in paragraph if letters[0] in run)
+                    place, parts = list(paragraph).index(run), []
                     for line in lines:
                         letters[0].text = line
-                        text.append(deepcopy(paragraph))
-                    text.remove(paragraph)
+                        parts += Element('a:br'), deepcopy(run)
+                        parts[-2].extend(deepcopy(run)[:-1])  # Its letters are as high.
+                    paragraph[place : place + 1] = parts[1:]
                     look.attrib |= {'marL': '0', 'marR': '0'}  # The office has these above and below.
                     yield cell
 

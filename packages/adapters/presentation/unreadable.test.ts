@@ -58,9 +58,9 @@ const lines = (height: number) => `<a:pPr><a:lnSpc><a:spcPts val="${height}" /><
 const ownStyle = '<a:lstStyle><a:lvl1pPr><a:defRPr sz="1000" /></a:lvl1pPr></a:lstStyle>'
 const inTable = (look: string, runs: string, style = '') =>
   `<a:tbl><a:txBody>${style}<a:p>${look}${runs}</a:p></a:txBody></a:tbl>`
-const upright = (line: string) => `<a:p>${lines(1440)}<a:r><a:rPr sz="1200" /><a:t>${line}</a:t></a:r></a:p>`
-const withHeader = (width: number, look: string, ...lines: string[]) =>
-  `<a:tbl><a:gridCol w="${width}" /><a:tr h="658127"><a:tc><a:txBody>${lines.map(upright).join('')}</a:txBody>${look}</a:tc></a:tr></a:tbl>`
+const smallLook = '<a:rPr sz="1200" />'
+const withHeader = (width: number, look: string, ...texts: string[]) =>
+  `<a:tbl><a:gridCol w="${width}" /><a:tr h="658127"><a:tc><a:txBody><a:p>${lines(1440)}${texts.map((text) => `<a:r>${smallLook}<a:t>${text}</a:t></a:r>`).join(`<a:br>${smallLook}</a:br>`)}</a:p></a:txBody>${look}</a:tc></a:tr></a:tbl>`
 
 const inLetters = (...parts: (readonly [text: string, height?: number])[]) =>
   `<a:p>${parts.map(([text, height = 0]) => `<a:r><a:rPr baseline="${height}" i="0" /><a:t>${text}</a:t></a:r>`).join('')}</a:p>`
