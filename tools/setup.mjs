@@ -230,9 +230,12 @@ function installNodePackages() {
   // No package needs a script of its own to run here. Warnings are for whoever chooses the packages: one of them runs only in
   // pages, but asks for a newer Node.js.
   const order = [...(known ? renew : ['ci']), '--include=dev', '--ignore-scripts', '--no-progress', '--loglevel=error']
-  if ((known && isNpmHeldUp()) || !run('npm', order)) {
+  if (known && isNpmHeldUp()) order.push('--offline')
+  if (!run('npm', order)) {
     if (!known) giveUp('The npm packages could not be installed; the lines above say why.')
-    return console.warn('The npm packages could not be renewed. The studio starts with those that it has.')
+    return console.warn(
+      'The npm packages could not be renewed; the lines above say why. The studio starts with those that it has.',
+    )
   }
   mkdirSync(dirname(stampFile), { recursive: true })
   writeFileSync(stampFile, stamp)
