@@ -12,6 +12,11 @@ def has_films(slide):
 
 
 @question
+def has_films_or_songs(slide):
+    return any(True for kind in FILMS + SONGS for _ in slide.iter(kind))
+
+
+@question
 def begins_by_itself(slide):
     """Whether a film or song has no turn among the effects."""
 

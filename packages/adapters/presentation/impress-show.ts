@@ -93,7 +93,7 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
     signal?.addEventListener('abort', giveUp)
     try {
       signal?.throwIfAborted()
-      const { slides } = await program.ask('open', { path: location }, { limitMs: OPEN_LIMIT_MS })
+      const { slides, begins } = await program.ask('open', { path: location }, { limitMs: OPEN_LIMIT_MS })
       await program.ask('start', {}, { limitMs: OPEN_LIMIT_MS })
       const picture = await screen.capture(THUMBNAIL_WIDTH)
       if (!picture) throw codedError('PPTX_CAPTURE_NOT_FOUND', 'LibreOffice Impress не вернул окно подготовленного показа.')
@@ -106,7 +106,9 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
         readSlide: () => ask('state', {}),
         go: (slide: number) => ask('go', { slide }),
         click: (direction: 'next' | 'previous') => ask(direction, {}),
-        replay: () => ask('replay', {}),
+        async replay() {
+          if (begins) await ask('replay', {})
+        },
         setRunning: (running: boolean) => ask(running ? 'resume' : 'pause', {}),
         ended,
         async end(): Promise<void> {

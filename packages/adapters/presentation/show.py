@@ -9,7 +9,7 @@ from com.sun.star.presentation import XSlideShowListener
 from com.sun.star.presentation.EffectNodeType import MAIN_SEQUENCE
 
 from deck import Deck
-from films import begins_by_itself, has_films, keep_times
+from films import begins_by_itself, has_films, has_films_or_songs, keep_times
 from opening import load
 from steering import among_windows, end, office_version
 
@@ -71,7 +71,8 @@ class ShowWatch(unohelper.Base, XDocumentEventListener):
 audience = Audience()
 document = controller = None
 numbers = []  # Of the slides, as the show counts them.
-passing = []  # Slides that pass by themselves as soon as somebody sees them.
+passing = {}  # Slides that pass by themselves as soon as somebody sees them, by their numbers.
+playing = set()  # The numbers of slides that may have films or songs.
 
 
 def pages():
@@ -96,11 +97,12 @@ def open_deck(path):
         page.Change = 0  # No slide passes by itself to the black page behind the last one.
         if page.Visible:
             break
-    passing.extend(page for page in pages() if page.Change == 1 and not show.IsEndless)
-    for page in passing:  # Otherwise the next speaker's deck would stand anywhere by the time he begins.
+    passing.update((number, page) for number, page in enumerate(pages(), 1) if page.Change == 1 and not show.IsEndless)
+    for page in passing.values():  # Otherwise the next speaker's deck would stand anywhere by the time he begins.
         page.Change = 0
+    playing.update(page.Number for page in deck.pages(document, has_films_or_songs))
     document.addDocumentEventListener(ShowWatch())
-    return {'slides': document.DrawPages.Count}
+    return {'slides': document.DrawPages.Count, 'begins': bool(passing or playing)}
 
 
 def begin():
@@ -216,10 +218,11 @@ def replay():
 
     def begin_anew():
         index = controller.getCurrentSlideIndex()
-        page = document.DrawPages.getByIndex(numbers[index] - 1)
-        has_film = any(page.getByIndex(number).ShapeType.endswith('.MediaShape') for number in range(page.Count))
-        has_time = page in passing
-        for each in passing:
+        number = numbers[index]
+        page = document.DrawPages.getByIndex(number - 1)
+        has_film = number in playing and any(page.getByIndex(place).ShapeType.endswith('.MediaShape') for place in range(page.Count))
+        has_time = number in passing
+        for each in passing.values():
             each.Change = 1
         passing.clear()
         if (has_film or has_time) and not audience.has_clicked:

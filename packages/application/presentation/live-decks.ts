@@ -46,6 +46,8 @@ export interface LiveDecksOptions {
 type Stay = Pick<LiveDeck, 'id' | 'metadata' | 'session'>
 
 const WATCH_MS = 850
+/** So long a take waits for films to begin again. */
+const LONGEST_REPLAY_MS = 500
 /** A program that is busy may hide its show for a moment. */
 const LOOKS_UNTIL_CLOSED = 2
 
@@ -183,13 +185,14 @@ export function createLiveDecks({ controller, stages, onMoved, onClosed, release
     return known.sort((one, other) => one.lastShown - other.lastShown)[0] ?? idle[0]
   }
 
-  /** Films began with the slide: they begin again for whoever sees them first. The show goes on air also when they can't. */
+  /** Films began with the slide: they begin again for whoever sees them first. The show goes on air also when they can't, or not soon. */
   async function comeOnAir({ show, session }: LiveDeck): Promise<void> {
     if (show.isSeen) return
     show.isSeen = true
-    await show.controls
+    const replayed = show.controls
       .run(() => controller.replay?.(session))
       .catch((error: unknown) => console.error('[LYR2 PPTX REPLAY FAILED]', error))
+    await Promise.race([replayed, new Promise((resolve) => setTimeout(resolve, LONGEST_REPLAY_MS))])
   }
 
   function scheduleWatch(): void {

@@ -35,7 +35,7 @@ function openShows() {
       go,
       click: (direction) => go(slide + (direction === 'next' ? 1 : -1)),
       setRunning: async () => slide,
-      replay: async () => slide,
+      replay: async () => {},
       ended,
       end: async () => end(),
     }

@@ -378,6 +378,17 @@ test('films of a live deck begin again for whoever sees the slide first, also af
   expect(decks.replayed).toHaveLength(3)
 })
 
+test('a take waits only a moment for a show that does not answer', async () => {
+  const { service, add, decks } = desk()
+  const materialId = await add('/live.pptx')
+  await service.openPresentation({ materialId })
+  vi.spyOn(decks.controller, 'replay').mockReturnValue(new Promise(() => {}))
+  const taken = vi.fn()
+  void service.resolveSceneSource(materialId, { surface: 'program', sourceSurface: 'preview' }).then(taken)
+  await vi.advanceTimersByTimeAsync(500)
+  expect(taken).toHaveBeenCalled()
+})
+
 test.each([true, false])('a protected deck asks first; accepted: %s', async (accepted) => {
   const { service, add, told, projectCoordinator } = desk()
   const materialId = await add('/protected.pptx')

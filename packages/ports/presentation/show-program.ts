@@ -14,8 +14,8 @@ export interface RunningShow {
   go(slide: number): Promise<number>
   /** One click on or back, animations included. Behind the last click nothing happens. */
   click(direction: 'next' | 'previous'): Promise<number>
-  /** Films of the slide begin again, unless somebody has clicked on since. */
-  replay(): Promise<number>
+  /** Films and time of the slide begin again, unless somebody has clicked on since. */
+  replay(): Promise<void>
   setRunning(running: boolean): Promise<number>
   /** Settles when there is no show any more, whoever ended it. */
   readonly ended: Promise<void>
