@@ -68,8 +68,8 @@ function makeShortFilm(): Buffer {
   return readFileSync(film)
 }
 
-const childrenOf = (process: number, name: string) =>
-  spawnSync('pgrep', ['-P', String(process), '-f', name], { encoding: 'utf8' })
+const childrenOf = (process: number, name: string, ...which: readonly string[]) =>
+  spawnSync('pgrep', ['-P', String(process), '-f', ...which, name], { encoding: 'utf8' })
     .stdout.split('\n')
     .flatMap((id) => Number(id) || [])
 const stageShows = (stage: 'program' | 'preview', colour: string) =>
@@ -211,8 +211,8 @@ test('the slide that is leaving never comes back where a press breaks its transi
   await card.locator('.is-prepared').waitFor()
   await card.locator('.media-preview').click()
   await stageShows('preview', RED)
-  const offices = childrenOf(studio.process.pid ?? 0, 'office.py').flatMap((script) => childrenOf(script, 'soffice'))
-  const [, display = ''] = /\0DISPLAY=([^\0]+)/.exec(readFileSync(`/proc/${offices.at(-1)}/environ`, 'utf8')) ?? []
+  const [script = 0] = childrenOf(studio.process.pid ?? 0, 'office.py', '--newest')
+  const [, display = ''] = /\0DISPLAY=([^\0]+)/.exec(readFileSync(`/proc/${script}/environ`, 'utf8')) ?? []
   const watch = watchDisplay(display, { x: 0, y: 0, width: 1920, height: 1080 })
   await watch.begun
   const next = page.locator('.lyr-preview-panel').getByRole('button', { name: 'Следующая страница' })
