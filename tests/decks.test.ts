@@ -12,6 +12,8 @@ const SLIDES = ['FF0000', '00FF00', '0000FF'].map((colour) => ({ colour }))
 /** The office gets a copy of such a deck that it can read, as of most that people bring. */
 const GRADIENT = `<p:defaultTextStyle><a:lvl1pPr><a:defRPr><a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="FF0000"/></a:gs></a:gsLst>
   </a:gradFill></a:defRPr></a:lvl1pPr></p:defaultTextStyle>`
+/** The office makes such pages a hair higher. */
+const GOOGLE_SLIDES = [9_144_000, 5_143_500] as const
 const FADE = '<p:transition><p:fade/></p:transition>'
 
 let folder = ''
@@ -20,7 +22,7 @@ beforeAll(async () => {
   folder = await temporaryFolder()
   const decks = join(folder, 'decks')
   await mkdir(decks)
-  await writeTestDeck(join(decks, 'Доклад.pptx'), { slides: SLIDES, style: GRADIENT })
+  await writeTestDeck(join(decks, 'Доклад.pptx'), { slides: SLIDES, style: GRADIENT, size: GOOGLE_SLIDES })
   await writeTestDeck(join(decks, 'Кино.pptx'), { slides: SLIDES.map((slide) => ({ ...slide, extra: FADE })) })
   studio = await startStudio({ folder })
   await addAllOf(studio, decks)
@@ -35,8 +37,13 @@ afterAll(async () => {
 const card = (name: string, state = '') => studio.page.locator(`.media-item${state}:visible`, { hasText: name })
 const press = (stage: 'preview' | 'program', action: string) =>
   studio.page.locator(`[data-transport-surface="${stage}"] [data-transport-action="${action}"]`).click()
+/** The second one lies at the edge, which was paler. */
+const PLACES = [
+  [50, 20],
+  [100, 20],
+] as const
 const shows = (stage: 'preview' | 'program', colour: string) =>
-  until(async () => (await coloursOf(studio.page, `#${stage}Frame`, [[50, 20]]))[0] === colour, {
+  until(async () => (await coloursOf(studio.page, `#${stage}Frame`, PLACES)).every((place) => place === colour), {
     what: `${stage} in ${colour}`,
   })
 

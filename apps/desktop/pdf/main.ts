@@ -95,11 +95,13 @@ async function draw(
 ): Promise<ReturnType<PdfJobs['render']>> {
   const page = await content.getPage(number)
   const size = page.getViewport({ scale: 1 })
-  const scale = Math.min(boxWidth / size.width, boxHeight / size.height)
-  const viewport = page.getViewport({ scale: scale > 0 ? scale : 1 })
+  const room = Math.min(boxWidth / size.width, boxHeight / size.height)
+  const scale = room > 0 ? room : 1
   const canvas = document.createElement('canvas')
-  canvas.width = Math.max(1, Math.round(viewport.width))
-  canvas.height = Math.max(1, Math.round(viewport.height))
+  canvas.width = Math.max(1, Math.round(size.width * scale))
+  canvas.height = Math.max(1, Math.round(size.height * scale))
+  // The sides of few pages are whole pixels: where one ended within the last of them, dark slides had a pale line at their edge.
+  const viewport = page.getViewport({ scale: Math.max(canvas.width / size.width, canvas.height / size.height) })
   try {
     await page.render({ canvas, viewport }).promise
     const whole = new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
