@@ -33,7 +33,11 @@ def texts_of(shape):
     return [shape] if getattr(shape, 'String', '') else []
 
 
-def keep_signs(text):
+def texts_on(slide):
+    return [text for number in range(slide.Count) for text in texts_of(slide.getByIndex(number))]
+
+
+def name_fonts(text):
     """The office would take emoji for them, and the narrow dot of Chinese fonts for the wide one that Japanese words have between them."""
     letters = text.String
     for sign in SIGN.finditer(letters):
@@ -48,13 +52,17 @@ def keep_signs(text):
         place.setPropertyValues(('CharFontName', 'CharFontNameAsian', 'CharFontNameComplex'), (font,) * 3)
 
 
+def keep_signs(slides):
+    for text in (text for slide in slides for text in texts_on(slide)):
+        name_fonts(text)
+
+
 def keep_emoji(deck, slides):
     """The office leaves a hole in a PDF where a letter has colours of its own. Its pictures have them: they take the place of such slides."""
     for slide in slides:
-        shapes = [slide.getByIndex(number) for number in range(slide.Count)]
-        texts = [text for shape in shapes for text in texts_of(shape)]
+        texts = texts_on(slide)
         for text in texts:
-            keep_signs(text)
+            name_fonts(text)
         if not any(EMOJI.search(text.String) for text in texts):
             continue
         scale = min(1920 / slide.Width, 1080 / slide.Height)
@@ -63,7 +71,7 @@ def keep_emoji(deck, slides):
         painter = create('com.sun.star.drawing.GraphicExportFilter')
         painter.setSourceDocument(slide)
         painter.filter(values(MediaType='image/png', URL=picture, FilterData=uno.Any('[]com.sun.star.beans.PropertyValue', size)))
-        for shape in shapes:
+        for shape in [slide.getByIndex(number) for number in range(slide.Count)]:
             slide.remove(shape)
         whole = deck.createInstance('com.sun.star.drawing.GraphicObjectShape')
         slide.add(whole)

@@ -1,7 +1,7 @@
 """Keeps the letters of texts that are drawn along a line or into a frame. The office would take its own, and black."""
 
 from deck import question
-from signs import texts_of
+from signs import texts_on
 
 
 @question
@@ -10,7 +10,7 @@ def has_word_art(slide):
 
 
 def keep_letters(slide):
-    for text in [text for number in range(slide.Count) for text in texts_of(slide.getByIndex(number))]:
+    for text in texts_on(slide):
         if any(part.Name == 'TextPath' for part in getattr(text, 'CustomShapeGeometry', ())):
             text.CharFontName = text.Start.CharFontName
             text.FillColor = max(0, text.Start.CharColor)  # Below that it is black.
