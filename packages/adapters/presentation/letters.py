@@ -25,7 +25,7 @@ CLOSEST = {
     'JetBrains Mono': 'Carlito',  # Programs for code keep it to themselves: PowerPoint lacks it for what was copied there.
 }
 # Asian fonts with serifs, or close to these. The system knows few of them by the names that decks have for them.
-WITH_SERIFS = '宋', '楷', 'Song', 'Kaiti', '明朝', 'Mincho', '明體', 'MingLiU', '바탕', '명조'
+WITH_SERIFS = '宋', '楷', 'Song', 'Kaiti', '明朝', 'Mincho', '明體', 'MingLiU', 'DFKai', '바탕', '명조', 'Batang'
 # Latin letters and digits are half as wide as all others in these. The system would take much wider ones.
 HALF_WIDE = (
     *('黑体', '宋体', '新宋体', '楷体', '楷体_GB2312', '仿宋', '仿宋_GB2312', '隶书', '幼圆', 'SimHei', 'SimSun', 'NSimSun', 'KaiTi', 'FangSong'),
