@@ -6,7 +6,7 @@ import { createBrowserTabs } from './browser-tabs.ts'
 const PLACE = { x: 0, y: 0, width: 1280, height: 808 }
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5))
 
-function openTabs(whenLoaded = async () => {}) {
+function openTabs(whenLoaded: (tellArrival?: () => void) => Promise<void> = async () => {}) {
   const log: string[] = []
   const news: WebPageNews[] = []
   let state: ManagedBrowserState | undefined
@@ -14,7 +14,7 @@ function openTabs(whenLoaded = async () => {}) {
     slotId: 1,
     report(told) {
       if (told.type === 'error') log.push(`error ${told.error}`)
-      if (told.type === 'loaded') log.push(`loaded ${told.url}`)
+      if (told.type === 'arrived' || told.type === 'loaded') log.push(`${told.type} ${told.url}`)
     },
     window: {
       sourceId: 'window:1:0',
@@ -25,9 +25,9 @@ function openTabs(whenLoaded = async () => {}) {
         news.push(pageNews)
         let at = ''
         return {
-          async load(address) {
+          async load(address, tellArrival) {
             at = address
-            await whenLoaded()
+            await whenLoaded(tellArrival)
           },
           title: () => '',
           address: () => at,
@@ -96,13 +96,16 @@ test('a page that was given up and is wanted again counts as there when it has c
 
 test('a page whose server says nothing is waited for until another tab shows a page, and not an empty one', async () => {
   let visits = 0
-  const { tabs, log } = openTabs(() => new Promise((resolve) => visits++ > 0 && resolve()))
+  const { tabs, log } = openTabs(async (tellArrival) => {
+    if (visits++ === 0) await new Promise(() => {})
+    tellArrival?.()
+  })
   void tabs.add('http://dead')
   await settled()
   tabs.obey('tab-add', {})
   await settled()
-  expect(log).not.toContain('loaded http://dead')
+  expect(log.filter((line) => line.endsWith('http://dead'))).toEqual([])
   tabs.obey('navigate', { url: 'http://good' })
   await settled()
-  expect(log.filter((line) => line.endsWith('http://dead'))).toEqual(['loaded http://dead'])
+  expect(log.filter((line) => line.endsWith('http://dead'))).toEqual(['arrived http://dead', 'loaded http://dead'])
 })

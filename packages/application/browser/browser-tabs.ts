@@ -128,6 +128,7 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
     visits.set(url, visit)
     const arrive = () => {
       if (visits.get(url) === visit) report({ type: 'arrived', url })
+      for (const [hidden] of hiddenVisits()) report({ type: 'arrived', url: hidden })
     }
     return page.load(normalizeTypedAddress(url), arrive).finally(() => {
       endVisit(url, visit)
@@ -145,10 +146,13 @@ export function createBrowserTabs({ slotId, window, report }: BrowserTabsOptions
    * What loads behind another page is not what the audience will see: nobody waits for it any longer. A new tab is empty at first, and
    * must not go on air while the operator still types an address there.
    */
-  function endHiddenVisits(): void {
+  function hiddenVisits() {
     const seen = active?.page
-    if (!seen || ['', START_PAGE_URL].includes(seen.address())) return
-    for (const [url, visit] of visits) if (visit.page !== seen) endVisit(url, visit)
+    return !seen || ['', START_PAGE_URL].includes(seen.address()) ? [] : [...visits].filter(([, { page }]) => page !== seen)
+  }
+
+  function endHiddenVisits(): void {
+    for (const [url, visit] of hiddenVisits()) endVisit(url, visit)
   }
 
   async function close(tab: Tab): Promise<void> {
