@@ -145,7 +145,7 @@ def low_endings(part):
     for text in part.iter('p:txBody'):
         lines = [*text.iter('a:p')]
         is_written = [any(letters.text for letters in line.iter('a:t')) for line in lines]
-        if any(is_written) and not is_written[-1] and find(lines[-1], 'a:br') is None:
+        if any(is_written) and not is_written[-1] and {part.tag for part in lines[-1]} <= {'a:pPr', 'a:r', 'a:endParaRPr'}:
             look, letters = find(lines[-1], 'a:pPr'), find(lines[-1], 'a:endParaRPr')
             look = Element('a:pPr') if look is None else look
             look[:] = [*(part for part in look if part.tag not in BULLETS), Element('a:buNone')]
