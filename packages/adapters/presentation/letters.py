@@ -22,7 +22,6 @@ CLOSEST = {
     'Aptos Narrow': 'Carlito',  # Tables from Excel have it.
     **{name: f'Wide as {name}' for name in MADE if ' Cond' in name},
     **dict.fromkeys((' Code', ' Console', ' Mono', 'Menlo', 'Monaco', 'Sans Typewriter'), 'DejaVu Sans Mono'),
-    'JetBrains Mono': 'Carlito',  # Programs for code keep it to themselves: PowerPoint lacks it for what was copied there.
 }
 # Asian fonts with serifs, or close to these. The system knows few of them by the names that decks have for them.
 WITH_SERIFS = '宋', '楷', 'Song', 'Kaiti', '明朝', 'Mincho', '明體', 'MingLiU', 'DFKai', '바탕', '명조', 'Batang'

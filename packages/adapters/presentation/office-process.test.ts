@@ -61,7 +61,6 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
     'Franklin Gothic Medium Cond': 'LiberationSansNarrow',
     'Lucida Console': 'DejaVuSansMono',
     Consolas: 'WideasConsolas-400',
-    'JetBrains Mono': 'Carlito',
     // It has no Russian letters.
     Rockwell: 'Carlito',
   }

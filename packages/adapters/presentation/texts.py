@@ -1,5 +1,6 @@
 """Texts that the office would show otherwise: bullets, spaces, colours."""
 
+import re
 from xml.etree.ElementTree import Element
 
 from elements import find, parse
@@ -87,6 +88,18 @@ def numbered_letters(part):
         name, number, weight = letters.get('typeface', '').partition(';')
         if number:
             letters.set('typeface', name + WEIGHTS.get(weight, ''))
+            yield letters
+
+
+FROM_ELSEWHERE = re.compile('[^+]*-|CM|JetBrains')  # Web pages and PDF files, those of LaTeX, and editors that keep their letters to themselves.
+
+
+def copied_letters(part):
+    """They name a font that only their source has. PowerPoint says nothing else of it, and takes "Calibri": wider letters left their frames."""
+    for letters in part.iter('a:rPr'):
+        font = find(letters, 'a:latin')
+        if font is not None and [*font.attrib] == ['typeface'] and find(letters, 'a:cs') is None and FROM_ELSEWHERE.match(font.get('typeface')):
+            font.set('typeface', 'Calibri')
             yield letters
 
 

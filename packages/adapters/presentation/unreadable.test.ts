@@ -65,6 +65,8 @@ const withHeader = (width: number, look: string, ...texts: string[]) =>
 const inLetters = (...parts: (readonly [text: string, height?: number])[]) =>
   `<a:p>${parts.map(([text, height = 0]) => `<a:r><a:rPr baseline="${height}" i="0" /><a:t>${text}</a:t></a:r>`).join('')}</a:p>`
 
+const known = '<a:rPr><a:latin typeface="JetBrains Mono" pitchFamily="49" /></a:rPr><a:rPr><a:latin typeface="+mj-lt" /></a:rPr>'
+
 const leftEmpty = (kind: string, text: string) =>
   `<p:sp><p:nvSpPr><p:nvPr><p:ph type="${kind}" /></p:nvPr></p:nvSpPr>${text}</p:sp>`
 
@@ -95,6 +97,11 @@ const FAULTS = {
   ],
   'a sign without a width': ['<a:t>ESP32-C\uFEFFAM</a:t>', '<a:t>ESP32-CAM</a:t>'],
   'letters that are called by their weight': ['<a:latin typeface="Orbitron;900" />', '<a:latin typeface="Orbitron Black" />'],
+  'letters that PowerPoint lacks': [
+    '<a:rPr><a:latin typeface="JetBrains Mono" /></a:rPr>',
+    '<a:rPr><a:latin typeface="Calibri" /></a:rPr>',
+  ],
+  'letters that PowerPoint has': [known, known],
   'Japanese letters that are narrower than others': ['<a:ea typeface="MS PGothic" />', '<a:ea typeface="MS PGothic:palt" />'],
   'a text that is higher than its frame by an empty line': [
     `${inSmallFrame('normAutofit', '<a:r />')}${inSmallFrame('normAutofit', '')}`,
