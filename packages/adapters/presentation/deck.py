@@ -12,7 +12,7 @@ from handwriting import keep_handwriting
 from sizes import design_of, keep_sizes, styles_in
 from tabs import has_tabs, keep_tabs
 
-DRAWN = re.compile(r'ppt/(presentation|(slides|slideLayouts|slideMasters|theme)/[^/]+|diagrams/drawing[^/]+|charts/chart[^/]+)\.xml')
+DRAWN = re.compile(r'ppt/(presentation|tableStyles|(slides|slideLayouts|slideMasters|theme)/[^/]+|diagrams/drawing[^/]+|charts/chart[^/]+)\.xml')
 QUESTIONS = []
 
 

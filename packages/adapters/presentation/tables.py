@@ -34,6 +34,15 @@ def uneven_rows(part, usual_size):
                 yield paragraph
 
 
+def dark_corners(part):
+    """Many styles say how the last row begins and ends where both that row and an outer column look otherwise. The office would take that for all
+    tables: these cells were bold, or black on the blue of their column."""
+    for style in part.iter('a:tblStyle'):
+        for corner in [cell for cell in style if cell.tag in ('a:swCell', 'a:seCell')]:
+            style.remove(corner)
+            yield style
+
+
 def lines_of(text, width):
     """A word stays whole where a line has room for it."""
     return [part for line in wrap(text, width, break_long_words=False) for part in wrap(line, width)]

@@ -23,7 +23,7 @@ from shapes import (
     upright_pictures,
     written_hints,
 )
-from tables import high_headers, tables_within_cells, uneven_rows
+from tables import dark_corners, high_headers, tables_within_cells, uneven_rows
 from texts import (
     black_letters,
     boxes_for_arrows,
@@ -68,6 +68,7 @@ FAULTS = (
     missing_formulas,
     unseen_formulas,
     tables_within_cells,
+    dark_corners,
     unwanted_shadows,
     texts_over_each_other,
     thick_rings,

@@ -118,6 +118,10 @@ const FAULTS = {
     inTable('<a:pPr><a:lnSpc><a:spcPts val="1200" /></a:lnSpc><a:defRPr sz="1000" /></a:pPr>', run()),
   ],
   'lines of a table whose texts have a style': [inTable('', run(), ownStyle), inTable(lines(1200), run(), ownStyle)],
+  'the last cells of a table that has no other last row': [
+    '<a:tblStyle><a:lastRow /><a:seCell /><a:swCell /><a:firstRow /></a:tblStyle>',
+    '<a:tblStyle><a:lastRow /><a:firstRow /></a:tblStyle>',
+  ],
   'an upright text that is longer than its row is high': [
     withHeader(440_555, '<a:tcPr vert="vert270" />', 'Risk assessment'),
     withHeader(440_555, '<a:tcPr vert="vert270" marL="0" marR="0" />', 'Risk', 'assessm', 'ent'),
