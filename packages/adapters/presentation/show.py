@@ -231,7 +231,8 @@ def replay():
         if (has_film or has_time) and not audience.has_clicked:
             show_at_once(index)
 
-    among_windows(begin_anew)
+    if passing or playing:
+        among_windows(begin_anew)
     return state()
 
 
