@@ -77,9 +77,9 @@ def high_headers(part, usual_size):
 
 def picture_behind(table):
     """PowerPoint's own one of a table with formulas. Their cells are windows on it."""
-    size = find(table, 'p:xfrm', 'a:ext')
+    size, columns = find(table, 'p:xfrm', 'a:ext'), [*table.iter('a:gridCol')]
     for row in table.iter('a:tr'):
-        for column, cell in zip(table.iter('a:gridCol'), row):
+        for column, cell in zip(columns, row):
             picture = find(cell, 'a:tcPr', 'a:blipFill')
             window = find(picture, 'a:stretch', 'a:fillRect')
             if window is not None and window.attrib:
