@@ -21,16 +21,21 @@ def chunk(kind, content):
 
 
 @lru_cache(maxsize=8)
+def distances(x, y, height, border):
+    """Of all dots from the place, up to 255. Many slides share them, in other colours."""
+    end = max(1, hypot(max(x, WIDTH - x), max(y, height - y)) * (1 - border / 100))
+    return zlib.compress(b''.join(b'\0' + bytes(min(255, int(255 * hypot(column - x, row - y) / end)) for column in range(WIDTH)) for row in range(height)))
+
+
 def paint(inner, outer, x, y, height, border):
     """A picture that has the outer colour in the corner that is farthest from the place, as PowerPoint does, and in a border around that."""
-    end = max(1, hypot(max(x, WIDTH - x), max(y, height - y)) * (1 - border / 100))
-    dots = b''.join(b'\0' + bytes(min(255, int(255 * hypot(column - x, row - y) / end)) for column in range(WIDTH)) for row in range(height))
     ends = list(zip(inner.to_bytes(3, 'big'), outer.to_bytes(3, 'big')))
     colours = bytes(round(first + (last - first) * step / 255) for step in range(256) for first, last in ends)
+    dots = distances(x, y, height, border)
     size = WIDTH.to_bytes(4, 'big') + height.to_bytes(4, 'big')
     picture = pathlib.Path(folder, 'background.png')
     picture.write_bytes(
-        b'\x89PNG\r\n\x1a\n' + chunk(b'IHDR', size + b'\x08\3\0\0\0') + chunk(b'PLTE', colours) + chunk(b'IDAT', zlib.compress(dots)) + chunk(b'IEND', b'')
+        b'\x89PNG\r\n\x1a\n' + chunk(b'IHDR', size + b'\x08\3\0\0\0') + chunk(b'PLTE', colours) + chunk(b'IDAT', dots) + chunk(b'IEND', b'')
     )
     return create('com.sun.star.graphic.GraphicProvider').queryGraphic(values(URL=picture.as_uri()))
 
@@ -45,14 +50,16 @@ def keep_smooth(opened, slides):
     """Pictures take the place of such backgrounds."""
     bitmaps = opened.createInstance('com.sun.star.drawing.BitmapTable')
     masters = opened.MasterPages
+    names = {}  # Of the pictures. Without one they would not be drawn.
     for page in [*map(masters.getByIndex, range(masters.Count)), *slides]:
         usual = page.Background
         if usual is None or usual.FillStyle != GRADIENT or usual.FillGradient.Style != RADIAL:
             continue
         light, height = usual.FillGradient, round(WIDTH * page.Height / page.Width)
-        picture = paint(light.EndColor, light.StartColor, WIDTH * light.XOffset // 100, height * light.YOffset // 100, height, light.Border)
-        name = f'light {len(bitmaps.ElementNames)}'  # Without one it would not be drawn.
-        bitmaps.insertByName(name, picture)
+        look = light.EndColor, light.StartColor, WIDTH * light.XOffset // 100, height * light.YOffset // 100, height, light.Border
+        if look not in names:
+            names[look] = f'light {len(names)}'
+            bitmaps.insertByName(names[look], paint(*look))
         background = opened.createInstance('com.sun.star.drawing.Background')
-        background.FillStyle, background.FillBitmapName, background.FillBitmapMode = BITMAP, name, STRETCH
+        background.FillStyle, background.FillBitmapName, background.FillBitmapMode = BITMAP, names[look], STRETCH
         page.Background = background
