@@ -1,4 +1,5 @@
-"""Backgrounds whose colour changes from one place in all directions. The office would print hundreds of rings, with white hairlines between them."""
+"""Backgrounds whose colour changes from one place in all directions, and large shapes of designs that serve as such. The office would print
+hundreds of rings, with white hairlines between them."""
 
 import pathlib
 import zlib
@@ -46,20 +47,36 @@ def has_background(slide):
     return find(slide, 'p:cSld', 'p:bg') is not None
 
 
+def light_on(area, width, height):
+    """What `paint` needs to know of it, if there is one."""
+    if getattr(area, 'FillStyle', None) != GRADIENT or area.FillGradient.Style != RADIAL:
+        return None
+    light, height = area.FillGradient, round(WIDTH * height / width)
+    return light.EndColor, light.StartColor, WIDTH * light.XOffset // 100, height * light.YOffset // 100, height, light.Border
+
+
+def large_shapes(page):
+    """Those that take a fifth of it. On smaller ones nobody sees the hairlines."""
+    shapes = map(page.getByIndex, range(page.Count))
+    return [shape for shape in shapes if 5 * shape.Size.Width * shape.Size.Height > page.Width * page.Height]
+
+
 def keep_smooth(opened, slides):
-    """Pictures take the place of such backgrounds."""
+    """Pictures take the place of such colours."""
     bitmaps = opened.createInstance('com.sun.star.drawing.BitmapTable')
-    masters = opened.MasterPages
+    designs = [opened.MasterPages.getByIndex(number) for number in range(opened.MasterPages.Count)]
     names = {}  # Of the pictures. Without one they would not be drawn.
-    for page in [*map(masters.getByIndex, range(masters.Count)), *slides]:
-        usual = page.Background
-        if usual is None or usual.FillStyle != GRADIENT or usual.FillGradient.Style != RADIAL:
-            continue
-        light, height = usual.FillGradient, round(WIDTH * page.Height / page.Width)
-        look = light.EndColor, light.StartColor, WIDTH * light.XOffset // 100, height * light.YOffset // 100, height, light.Border
-        if look not in names:
-            names[look] = f'light {len(names)}'
-            bitmaps.insertByName(names[look], paint(*look))
-        background = opened.createInstance('com.sun.star.drawing.Background')
-        background.FillStyle, background.FillBitmapName, background.FillBitmapMode = BITMAP, names[look], STRETCH
-        page.Background = background
+
+    def fill(area, light):
+        if light not in names:
+            names[light] = f'light {len(names)}'
+            bitmaps.insertByName(names[light], paint(*light))
+        area.FillStyle, area.FillBitmapName, area.FillBitmapMode = BITMAP, names[light], STRETCH
+        return area
+
+    for page in [*designs, *slides]:
+        if light := light_on(page.Background, page.Width, page.Height):
+            page.Background = fill(opened.createInstance('com.sun.star.drawing.Background'), light)
+    for shape in (shape for design in designs for shape in large_shapes(design)):
+        if light := light_on(shape, shape.Size.Width, shape.Size.Height):
+            fill(shape, light)
