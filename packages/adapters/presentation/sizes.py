@@ -61,10 +61,8 @@ def make_smaller(text, scale, closer):
         if look.get('sz') and scale < 100:
             # PowerPoint takes whole points.
             look.set('sz', str(int(int(look.get('sz')) * scale / 10_000 + 0.5) * 100))
-        if look.tag in SPACES and (share := find(look, 'a:spcPct')) is not None:
-            now = percent(share.get('val'))
-            # Paragraphs stay as far apart, although that is measured by their letters.
-            share.set('val', str(round(1000 * (now - closer if look.tag == 'a:lnSpc' else now * 100 / scale))))
+        if look.tag == 'a:lnSpc' and (share := find(look, 'a:spcPct')) is not None:
+            share.set('val', str(round(1000 * (percent(share.get('val')) - closer))))
 
 
 def styles_of(shape, layout, master, usual):

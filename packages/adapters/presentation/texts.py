@@ -3,7 +3,7 @@
 import re
 from xml.etree.ElementTree import Element
 
-from elements import find, parse
+from elements import find, parse, percent
 from tabs import BULLETS
 
 
@@ -152,21 +152,34 @@ def lost_spaces(part):
             yield text
 
 
-def low_endings(part):
-    """Newer offices leave out the space above an empty last line: what stands around the middle of its frame, or above its lower edge, came lower.
-    They keep it where something is written there."""
+def empty_lines(part):
+    """The office forgets the level of an empty line, and newer ones leave out the space above the last one: what follows, or stands around the middle
+    of its frame, came higher or lower. They keep both where something is written."""
     for text in part.iter('p:txBody'):
         lines = [*text.iter('a:p')]
-        is_written = [any(letters.text for letters in line.iter('a:t')) for line in lines]
-        if any(is_written) and not is_written[-1] and {part.tag for part in lines[-1]} <= {'a:pPr', 'a:r', 'a:endParaRPr'}:
-            look, letters = find(lines[-1], 'a:pPr'), find(lines[-1], 'a:endParaRPr')
+        for line in lines if any(letters.text for letters in text.iter('a:t')) else ():
+            look, letters = find(line, 'a:pPr'), find(line, 'a:endParaRPr')
             look = Element('a:pPr') if look is None else look
+            is_safe = look.get('lvl', '0') == '0' and line is not lines[-1]
+            is_empty = {part.tag for part in line} <= {'a:pPr', 'a:r', 'a:endParaRPr'} and not any(letters.text for letters in line.iter('a:t'))
+            if is_safe or not is_empty:
+                continue
             look[:] = [*(part for part in look if part.tag not in BULLETS), Element('a:buNone')]
             space = parse('<a:r><a:rPr/><a:t> </a:t></a:r>')
             if letters is not None and letters.get('sz'):
                 space[0].set('sz', letters.get('sz'))
-            lines[-1][:] = [look, space]
+            line[:] = [look, space]
             yield text
+
+
+def close_paragraphs(part):
+    """Where a design says how far apart they are by a share, PowerPoint takes that of a line's height, the office that of its letters' size."""
+    for kind in ('a:spcBef', 'a:spcAft'):
+        for space in part.iter(kind):
+            share = find(space, 'a:spcPct')
+            if share is not None and percent(share.get('val')) > 0:
+                share.set('val', str(round(1200 * percent(share.get('val')))))
+                yield space
 
 
 def high_capitals(part):

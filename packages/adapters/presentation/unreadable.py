@@ -29,14 +29,15 @@ from texts import (
     boxes_for_arrows,
     boxes_for_bullets,
     boxes_for_hyphens,
+    close_paragraphs,
     colourless_links,
     copied_letters,
+    empty_lines,
     growing_frames,
     halved_links,
     high_bullets,
     high_capitals,
     lost_spaces,
-    low_endings,
     numbered_letters,
     unnamed_fonts,
     unwanted_links,
@@ -54,6 +55,7 @@ FAULTS = (
     copied_letters,
     wide_kana,
     lost_spaces,
+    close_paragraphs,
     black_letters,
     grey_pictures,
     dark_pictures,
@@ -81,8 +83,9 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     """Whether there was something to mend. The size is that of letters that have none of their own, the languages are those on all slides. In a deck
     that such an office has written itself texts and rows are as high as it makes them."""
     sized = (partial(fault, usual_size=usual_size) for fault in (high_headers, uneven_rows))
-    faults = [partial(unnamed_fonts, languages=languages), *(() if is_own else (growing_frames, *sized)), *FAULTS]
-    faults.append(high_capitals if office_version < 24 else low_endings)
+    faults = [partial(unnamed_fonts, languages=languages), *(() if is_own else (growing_frames, empty_lines, *sized)), *FAULTS]
+    if office_version < 24:
+        faults.append(high_capitals)
     faults.append(halved_links if with_links else unwanted_links)
     mended = 0
     for fault in faults:

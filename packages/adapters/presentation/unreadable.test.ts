@@ -51,6 +51,7 @@ const unseen =
 
 const namedRing = `<c:autoTitleDeleted val="0" /><c:doughnutChart><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`
 
+const item = '<a:p><a:r><a:t>Ada</a:t></a:r></a:p>'
 const paragraph = '<a:p><a:pPr><a:spcBef><a:spcPts val="200" /></a:spcBef></a:pPr></a:p>'
 
 const run = (size?: number) => `<a:r><a:rPr${size === undefined ? '' : ` sz="${size}"`} /></a:r>`
@@ -110,6 +111,14 @@ const FAULTS = {
   'a space above the first paragraph': [
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="1000" />${paragraph}</p:txBody>`,
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="26400" />${paragraph}</p:txBody>`,
+  ],
+  'an empty line within a list': [
+    `<p:txBody>${item}<a:p><a:pPr lvl="1"><a:buChar char="-" /></a:pPr><a:endParaRPr sz="1500" /></a:p>${item}</p:txBody>`,
+    `<p:txBody>${item}<a:p><a:pPr lvl="1"><a:buNone /></a:pPr><a:r><a:rPr sz="1500" /><a:t> </a:t></a:r></a:p>${item}</p:txBody>`,
+  ],
+  'paragraphs that are apart by a share of their lines': [
+    '<a:spcBef><a:spcPct val="20%" /></a:spcBef><a:lnSpc><a:spcPct val="90000" /></a:lnSpc>',
+    '<a:spcBef><a:spcPct val="24000" /></a:spcBef><a:lnSpc><a:spcPct val="90000" /></a:lnSpc>',
   ],
   'lines of a table': [inTable('', run(2000)), inTable(lines(2400), run(2000))],
   'lines of a table with large and small letters': [inTable('', run(2000) + run(1000)), inTable('', run(2000) + run(1000))],
