@@ -186,3 +186,11 @@ def texts_over_each_other(part):
             shape[:] = [child for child in shape if child.tag != 'dsp:txBody' and child is not frame]
             shapes.insert(place + 1, text)
             yield shape
+
+
+def narrow_diagrams(part):
+    """PowerPoint makes their letters as large as there is room. The office would break a name that fills its line."""
+    for text in part.iter('dsp:txBody'):
+        frame = find(text, 'a:bodyPr')
+        frame.set('rIns', str(max(0, int(frame.get('rIns', 91_440)) - 6350)))
+        yield frame

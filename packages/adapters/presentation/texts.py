@@ -153,7 +153,7 @@ def lost_spaces(part):
 
 
 def empty_lines(part):
-    """The office forgets the level of an empty line, and newer ones leave out the space above the last one: what follows, or stands around the middle
+    """Offices forget the level of an empty line, and newer ones the space above the last one: what follows, or stands around the middle
     of its frame, came higher or lower. They keep both where something is written."""
     for text in part.iter('p:txBody'):
         lines = [*text.iter('a:p')]

@@ -214,6 +214,10 @@ const FAULTS = {
   ],
   'the text of a slice': ownFrame('pie'),
   'the text of a shape that was turned round': ownFrame('homePlate', ' rot="10800000"'),
+  'a name that fills its line in a diagram': [
+    '<dsp:txBody><a:bodyPr rIns="49530" /></dsp:txBody>',
+    '<dsp:txBody><a:bodyPr rIns="43180" /></dsp:txBody>',
+  ],
   'a ring around a number': [
     `<c:doughnutChart><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`,
     `<c:doughnutChart><c:ser>${unseen}${numbers}</c:ser><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`,
