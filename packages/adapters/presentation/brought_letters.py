@@ -53,7 +53,11 @@ def prepare(font, name, weight, style):
             raise ValueError('These letters have another weight.')
         font[tables[b'fvar']] = 0
     struct.pack_into('>H', font, look + 4, weight)
-    struct.pack_into('>H', font, look + 62, struct.unpack_from('>H', font, look + 62)[0] & ~0x61 | style)
+    # PowerPoint's lines are 1.2 times as high as their letters, whatever a font says: texts that fill their frame came smaller.
+    struct.pack_into('>H', font, look + 62, struct.unpack_from('>H', font, look + 62)[0] & ~0xE1 | style)
+    height, lines = (struct.unpack_from('>I', font, tables[tag] + 8)[0] for tag in (b'head', b'hhea'))
+    units = struct.unpack_from('>H', font, height + 18)[0]
+    struct.pack_into('>3h', font, lines + 4, round(0.95 * units), -round(0.25 * units), 0)
 
     def replace(tag, table):
         struct.pack_into('>2I', font, tables[tag] + 8, len(font), len(table))
