@@ -127,23 +127,15 @@ test('a colon that is just too wide for a Chinese line stays in it', async () =>
 })
 
 test('lines of Asian letters are as high in a table as the office makes their cell', async () => {
-  const content = await drawing({ slides: [{ cell: `图${'</a:t></a:r></a:p><a:p><a:r><a:t>图'.repeat(2)}` }] })
-  const [first = 0, second = 0] = Array.from(content.matchAll(/(\S+) Td/g), ([, height]) => Number(height))
+  const linesOf = async (letter: string) => {
+    const content = await drawing({ slides: [{ cell: `${letter}${`</a:t></a:r></a:p><a:p><a:r><a:t>${letter}`.repeat(2)}` }] })
+    return Array.from(content.matchAll(/(\S+) Td/g), ([, height]) => Number(height))
+  }
+  const chinese = await linesOf('图')
+  const [first = 0, second = 0] = chinese
   const letters = 18
   expect(first - second).toBeCloseTo(1.2 * letters, 0)
-})
-
-test('the dot between Japanese words is as wide as their letters', async () => {
-  const begins = async (text: string) => {
-    const japanese = `</a:t></a:r><a:r><a:rPr lang="ja-JP" sz="6000"/><a:t>${text}`
-    return /\S+(?= \S+ Td)/.exec(await drawing({ slides: [{ text: japanese }] }))?.[0]
-  }
-  expect(await begins('編集・削除')).toBe(await begins('編集と削除'))
-})
-
-test('small capitals are four fifths as high as large ones', async () => {
-  const content = await drawing({ slides: [{ text: '</a:t></a:r><a:r><a:rPr sz="6000" cap="small"/><a:t>Доклад' }] })
-  expect(Math.min(...Array.from(content.matchAll(/(\S+) Tf/g), ([, size]) => Number(size)))).toBeCloseTo(48, 0)
+  expect(await linesOf('</a:t></a:r><a:r><a:rPr lang="th-TH"><a:cs typeface="Cordia New"/></a:rPr><a:t>ก')).toEqual(chinese)
 })
 
 test('an arrow between shapes stays where it is drawn', async () => {

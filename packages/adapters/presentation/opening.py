@@ -45,7 +45,7 @@ def readable(deck):
 
 @question
 def has_asian_letters(slide):
-    return any(re.search('[\u3040-\u9FFF\uAC00-\uD7A3]', letters.text or '') for letters in slide.iter('a:t'))
+    return any(re.search('[\u0900-\u109F\u1780-\u17FF\u3040-\u9FFF\uAC00-\uD7A3]', letters.text or '') for letters in slide.iter('a:t'))
 
 
 def load(deck, **how):
@@ -68,7 +68,8 @@ def load(deck, **how):
     usual.ParaIsCharacterDistance = False
     # A Chinese or Japanese comma at the end of a line may stand beyond it. Otherwise it took the last letter with it into the next line.
     usual.ParaIsHangingPunctuation = True
-    # The office makes cells as high as this asks for, but would draw higher lines of Asian letters in them: the last ones were cut off.
+    # The office makes cells as high as this asks for, but would draw higher lines of Asian letters in them: the last ones were cut off, and
+    # the marks above Thai ones in the first.
     usual.FontIndependentLineSpacing = any(slide[has_asian_letters] for slide in deck.slides)
     for slide in deck.pages(opened, has_word_art) if deck.slides else ():
         keep_letters(slide)
