@@ -48,9 +48,9 @@ const play = (video: HTMLVideoElement) => void video.play().catch(() => undefine
 function lagOf({ clip, startedAt }: Following, position: number): number {
   if (startedAt <= 0) return 0
   const range = { start: clip.trimStart, end: clipEnd(clip) }
-  const lag = range.start + (steadyNow() - startedAt) / 1000 + LEAD - position
+  const lag = range.start + (steadyNow() - startedAt) / 1000 - position
   if (!clip.loop) return lag
-  return range.end > range.start && range.end < Infinity ? withinRound(lag, range) : 0
+  return range.end > range.start && range.end < Infinity ? withinRound(lag + LEAD, range) : 0
 }
 
 function holdRange(video: HTMLVideoElement, following: Following, position = video.currentTime): void {
@@ -66,6 +66,8 @@ function keepInStep(video: HTMLVideoElement, following: Following, position: num
   const lag = lagOf(following, position)
   // In a hurry the last picture of a range may be left out, and the first behind it be seen.
   const isLast = clipEnd(following.clip) - position < LONGEST_PICTURE
+  // Each change of its speed costs pictures: one that plays once keeps to it until it is in step.
+  if (!following.clip.loop && !isLast && (video.playbackRate - 1) * lag > 0) return
   const hurry = Math.abs(lag) > MOST_LAG ? GREAT_HURRY : HURRY
   const rate = Math.abs(lag) > MOST_OFF && !isLast ? 1 + Math.sign(lag) * hurry : 1
   if (video.playbackRate !== rate) video.playbackRate = rate
