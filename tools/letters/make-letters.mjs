@@ -111,6 +111,24 @@ function makeFont({ name, weight, free, height, thicker, subset, widths, kana })
   return font.write({ type: 'ttf' })
 }
 
+/** With a larger em all letters are smaller, and marks stay in place above and below them. */
+function makeSmallerFont({ name, free, height }) {
+  const font = readFileSync(free)
+  const entries = Array.from({ length: font.readUInt16BE(4) }, (_, index) => 12 + 16 * index)
+  const entryOf = (table) => entries.find((entry) => font.toString('latin1', entry, entry + 4) === table)
+  const [head, lines] = ['head', 'hhea'].map((table) => font.readUInt32BE(entryOf(table) + 8))
+  const units = Math.round(font.readUInt16BE(head + 18) / height)
+  font.writeUInt16BE(units, head + 18)
+  for (const [index, share] of [0.87, -0.42, 0].entries()) font.writeInt16BE(Math.round(share * units), lines + 4 + 2 * index)
+  // That of its family, and its own.
+  const names = [1, 6].map((kind) => [3, 1, 0x409, kind, 2 * `Wide as ${name}`.length, 0])
+  const numbers = Uint16Array.from([0, names.length, 6 + 12 * names.length, ...names.flat()])
+  const table = Buffer.concat([Buffer.from(numbers.buffer), Buffer.from(`Wide as ${name}`, 'utf16le')]).swap16()
+  font.writeUInt32BE(font.length, entryOf('name') + 8)
+  font.writeUInt32BE(table.length, entryOf('name') + 12)
+  return Buffer.concat([font, table])
+}
+
 /** What can be made of the free fonts that this system has. */
 const fonts = readFileSync(WIDTHS, 'utf8')
   .trimEnd()
@@ -145,6 +163,6 @@ for (const font of fonts) {
   if (existsSync(path) && statSync(path).mtimeMs > changed) continue
   // One that is broken off must not pass for a whole one: whoever looks for fonts leaves out hidden files.
   const unfinished = join(folder, `.${process.pid}`)
-  writeFileSync(unfinished, makeFont(font))
+  writeFileSync(unfinished, font.widths.length > 0 ? makeFont(font) : makeSmallerFont(font))
   renameSync(unfinished, path)
 }

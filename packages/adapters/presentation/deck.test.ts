@@ -68,11 +68,16 @@ test('words can be read below a marker', async () => {
   expect(await read(deck, `[b'${pictures}' in part for part in changed]`)).toEqual([true])
 })
 
-test('Chinese texts have the letters that their theme names for Chinese', async () => {
-  const fonts = '<a:ea typeface=""/><a:font script="Jpan" typeface="Meiryo"/><a:font script="Hans" typeface="SimSun"/>'
-  const text = '</a:t></a:r><a:r><a:rPr lang="zh-CN"/><a:t>图'
-  const entries = { 'ppt/theme/theme1.xml': `<a:theme><a:minorFont>${fonts}</a:minorFont></a:theme>` }
-  expect(await read({ slides: [{ text }], entries }, `[b'<a:ea typeface="SimSun"' in part for part in changed]`)).toEqual([true])
+test.each([
+  ['zh-CN', '<a:ea typeface="SimSun"'],
+  ['th-TH', '<a:cs typeface="Cordia New"'],
+])('texts in %s have the letters that their theme names for that language', async (language, letters) => {
+  const usual = '<a:ea typeface=""/><a:cs typeface=""/>'
+  const own = { Jpan: 'Meiryo', Hans: 'SimSun', Thai: 'Cordia New' }
+  const fonts = Object.entries(own).map(([script, name]) => `<a:font script="${script}" typeface="${name}"/>`)
+  const text = `</a:t></a:r><a:r><a:rPr lang="${language}"/><a:t>图`
+  const entries = { 'ppt/theme/theme1.xml': `<a:theme><a:minorFont>${usual}${fonts.join('')}</a:minorFont></a:theme>` }
+  expect(await read({ slides: [{ text }], entries }, `[b'${letters}' in part for part in changed]`)).toEqual([true])
 })
 
 test('the space above the first line stays where PowerPoint shows it, and away in what Google itself has written', async () => {

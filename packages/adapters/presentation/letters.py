@@ -17,6 +17,8 @@ CLOSEST = {
     **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name},
     'Century Schoolbook': 'C059',  # Unlike "Century" it has bold letters of its own, which are wider.
     'Lucida Grande': 'Wide as Lucida Sans',
+    **dict.fromkeys(('Angsana', 'Browallia', 'TH Sarabun'), 'Wide as Cordia'),
+    'Wide as Cordia': 'Wide as Cordia Thai',  # The first has only Latin ones.
     'Twentieth Century': 'Wide as Tw Cen',
     **dict.fromkeys((' Cond', ' Narrow', 'Impact'), 'Liberation Sans Narrow'),
     'Aptos Narrow': 'Carlito',  # Tables from Excel have it.

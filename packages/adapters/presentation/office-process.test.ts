@@ -70,6 +70,11 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
   }
   await fontsOf('</a:t></a:r><a:r><a:rPr><a:latin typeface="Rockwell"/></a:rPr><a:t>Wié')
   expect(readFileSync(pdf, 'latin1')).toContain('/Widths[0 992 289 568 ]')
+  // Thai ones are small, and so are digits among them.
+  await fontsOf(
+    '</a:t></a:r><a:r><a:rPr lang="th-TH"><a:latin typeface="TH Sarabun New"/><a:cs typeface="TH Sarabun New"/></a:rPr><a:t>ก2',
+  )
+  expect(readFileSync(pdf, 'latin1').match(/\/Widths.*/g)).toEqual(['/Widths[0 419 ]', '/Widths[0 389 ]'])
   // An emoji would leave a hole.
   expect(await fontsOf('شركة © 2026')).not.toContain('NotoColorEmoji')
 })

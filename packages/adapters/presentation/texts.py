@@ -115,15 +115,16 @@ def wide_kana(part):
             yield letters
 
 
-SCRIPTS = {'ja-JP': 'Jpan', 'ko-KR': 'Hang', 'zh-CN': 'Hans', 'zh-TW': 'Hant'}
+SCRIPTS = {'ja-JP': ('Jpan', 'a:ea'), 'ko-KR': ('Hang', 'a:ea'), 'zh-CN': ('Hans', 'a:ea'), 'zh-TW': ('Hant', 'a:ea'), 'th-TH': ('Thai', 'a:cs')}
 
 
 def unnamed_fonts(part, languages):
-    """Most themes have an Asian font for each language, and none for all. The office would take its own: serifs were missing."""
-    script = next((SCRIPTS[language] for language, _ in languages.most_common() if language in SCRIPTS), 'none')
+    """Most themes have an Asian font for each language, and none for all. The office would take its own: serifs were missing,
+    and Thai letters were half as large again."""
+    script, letters = next((SCRIPTS[language] for language, _ in languages.most_common() if language in SCRIPTS), ('none', 'a:ea'))
     for kind in ('a:majorFont', 'a:minorFont'):
         for fonts in part.iter(kind):
-            usual, own = find(fonts, 'a:ea'), next((font for font in fonts if font.get('script') == script), None)
+            usual, own = find(fonts, letters), next((font for font in fonts if font.get('script') == script), None)
             if None not in (usual, own) and not usual.get('typeface'):
                 usual.set('typeface', own.get('typeface'))
                 yield usual
