@@ -1,6 +1,7 @@
 """Charts that the office would show otherwise."""
 
 from math import isclose
+from textwrap import fill
 
 from elements import find, parse
 
@@ -50,3 +51,17 @@ def foreign_formats(part):
         if name.startswith('G/') or name.isalpha() and name.istitle() and name != 'General':
             numbers.set('formatCode', 'General')
             yield numbers
+
+
+def squeezed_names(part):
+    """What is written beside a pie would only have the room that this leaves, often that of a letter. Where lines are as they are the pie is smaller."""
+    for pie in (pie for kind in ('c:pieChart', 'c:pie3DChart') for pie in part.iter(kind)):
+        for labels in pie.iter('c:dLbls'):
+            if find(labels, 'c:txPr') is None:
+                labels.append(parse('<c:txPr><a:bodyPr/><a:p><a:pPr><a:defRPr/></a:pPr></a:p></c:txPr>'))
+            for look in labels.iter('a:bodyPr'):
+                look.set('wrap', 'none')
+            yield labels
+        if any(is_written.get('val') == '1' for is_written in pie.iter('c:showCatName')):
+            for name in (name for names in pie.iter('c:cat') for name in names.iter('c:v')):
+                name.text = fill(name.text, 20)

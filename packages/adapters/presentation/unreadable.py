@@ -7,7 +7,7 @@ from collections import Counter
 from contextlib import suppress
 from functools import partial
 
-from charts import foreign_formats, hidden_areas, thick_rings
+from charts import foreign_formats, hidden_areas, squeezed_names, thick_rings
 from formulas import unseen_formulas
 from shapes import (
     dark_pictures,
@@ -76,6 +76,7 @@ FAULTS = (
     texts_over_each_other,
     narrow_diagrams,
     thick_rings,
+    squeezed_names,
     foreign_formats,
     colourless_links,
 )

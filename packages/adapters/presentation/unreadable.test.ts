@@ -9,7 +9,7 @@ from unreadable import mend
 for part in json.load(sys.stdin):
     slide = parse('<p:sld>' + part + '</p:sld>')
     mend(slide, with_links=False)
-    print(to_xml(slide).decode().split('p:sld>')[1][:-2])
+    print(to_xml(slide).decode().split('p:sld>')[1][:-2], end='\\0')
 `
 
 const outlineOf = (...[first = '', ...corners]: string[]) =>
@@ -223,6 +223,10 @@ const FAULTS = {
     `<c:doughnutChart><c:ser>${unseen}${numbers}</c:ser><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`,
   ],
   'a ring whose name stands above it': [namedRing, namedRing],
+  'a pie with names beside it': [
+    '<c:pieChart><c:dLbls><c:showCatName val="1" /></c:dLbls><c:cat><c:v>Car, alone or together</c:v></c:cat></c:pieChart>',
+    '<c:pieChart><c:dLbls><c:showCatName val="1" /><c:txPr><a:bodyPr wrap="none" /><a:p><a:pPr><a:defRPr /></a:pPr></a:p></c:txPr></c:dLbls><c:cat><c:v>Car, alone or\ntogether</c:v></c:cat></c:pieChart>',
+  ],
   'an axis whose numbers have the usual format': ['<c:numFmt formatCode="Standard" />', '<c:numFmt formatCode="General" />'],
   'a place for a film that was left empty': [
     leftEmpty('media', '<p:txBody />'),
@@ -244,7 +248,7 @@ const FAULTS = {
 
 test('the office gets the next best of what it cannot read', () => {
   const input = JSON.stringify(Object.values(FAULTS).map(([written]) => written))
-  const lines = execFileSync('/usr/bin/python3', ['-B', '-c', MEND, import.meta.dirname], { input, encoding: 'utf8' }).split('\n')
-  const mended = Object.fromEntries(Object.keys(FAULTS).map((fault, index) => [fault, lines[index]]))
+  const parts = execFileSync('/usr/bin/python3', ['-B', '-c', MEND, import.meta.dirname], { input, encoding: 'utf8' }).split('\0')
+  const mended = Object.fromEntries(Object.keys(FAULTS).map((fault, index) => [fault, parts[index]]))
   expect(mended).toEqual(Object.fromEntries(Object.entries(FAULTS).map(([fault, [, readable]]) => [fault, readable])))
 })
