@@ -2,19 +2,13 @@
 
 import itertools
 import pathlib
-import re
-import unicodedata
 
 import uno
 from com.sun.star.awt import Size
 
 from deck import question
 from steering import create, folder, values
-
-WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
-RARE_SIGNS = '⏭-⏯⏱⏲⏸-⏺Ⓜ⛈⛏⛑⛓⛩⛰⛱⛴⛷-⛹⤴⤵'  # Only emoji fonts have these.
-EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}{RARE_SIGNS}]')
-SIGN = re.compile(f'(?!{EMOJI.pattern})[・⁉ℹ↖-↪⌀-⏿▶◀◻◼☀-➿⬅-⬇](?!\uFE0F)')
+from texts import EMOJI, SIGN
 
 
 @question

@@ -1,6 +1,7 @@
 """Texts that the office would show otherwise: bullets, spaces, colours."""
 
 import re
+import unicodedata
 from xml.etree.ElementTree import Element
 
 from elements import find, parse, percent
@@ -19,6 +20,11 @@ LACKING = {
     'Wingdings 2': (numbered(0x84, 0x96), '•'),
     'Wingdings 3': (numbered(0x80, 0xC4), '►'),
 }
+
+WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
+RARE_SIGNS = '⏭-⏯⏱⏲⏸-⏺Ⓜ⛈⛏⛑⛓⛩⛰⛱⛴⛷-⛹⤴⤵'  # Only emoji fonts have these.
+EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}{RARE_SIGNS}]')
+SIGN = re.compile(f'(?!{EMOJI.pattern})[・⁉ℹ↖-↪⌀-⏿▶◀◻◼☀-➿⬅-⬇](?!\uFE0F)')
 
 WEIGHTS = {'100': ' Thin', '200': ' ExtraLight', '300': ' Light', '500': ' Medium', '600': ' SemiBold', '800': ' ExtraBold', '900': ' Black'}
 LOOKS = {'a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))}
@@ -52,6 +58,16 @@ def boxes_for_hyphens(part):
     for paragraph, _ in bullets(part):
         if (letters := find(paragraph, 'a:buFontTx')) is not None:
             letters.tag, letters.attrib = 'a:buFont', {'typeface': 'Arial'}
+            yield paragraph
+
+
+def emoji_for_bullets(part):
+    """The office would take the coloured "✔" of an emoji font, and leave a hole in a PDF."""
+    for paragraph, bullet in bullets(part):
+        if SIGN.fullmatch(bullet.get('char')):
+            if find(paragraph, 'a:buFont') is None:
+                paragraph.insert(list(paragraph).index(bullet), Element('a:buFont'))
+            find(paragraph, 'a:buFont').attrib = {'typeface': 'DejaVu Sans'}
             yield paragraph
 
 

@@ -33,6 +33,7 @@ from texts import (
     close_paragraphs,
     colourless_links,
     copied_letters,
+    emoji_for_bullets,
     empty_lines,
     growing_frames,
     halved_links,
@@ -49,6 +50,7 @@ from texts import (
 FAULTS = (
     boxes_for_bullets,
     boxes_for_hyphens,
+    emoji_for_bullets,
     boxes_for_arrows,
     wide_marks,
     high_bullets,

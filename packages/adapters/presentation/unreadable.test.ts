@@ -223,6 +223,10 @@ const FAULTS = {
     `<c:doughnutChart><c:ser>${unseen}${numbers}</c:ser><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`,
   ],
   'a ring whose name stands above it': [namedRing, namedRing],
+  'a bullet that is an emoji in other fonts': [
+    '<a:pPr><a:buChar char="✔" /></a:pPr><a:pPr><a:buFont typeface="Arial" charset="0" /><a:buChar char="●" /></a:pPr>',
+    '<a:pPr><a:buFont typeface="DejaVu Sans" /><a:buChar char="✔" /></a:pPr><a:pPr><a:buFont typeface="Arial" charset="0" /><a:buChar char="●" /></a:pPr>',
+  ],
   'a pie with names beside it': [
     '<c:pieChart><c:dLbls><c:showCatName val="1" /></c:dLbls><c:cat><c:v>Car, alone or together</c:v></c:cat></c:pieChart>',
     '<c:pieChart><c:dLbls><c:showCatName val="1" /><c:txPr><a:bodyPr wrap="none" /><a:p><a:pPr><a:defRPr /></a:pPr></a:p></c:txPr></c:dLbls><c:cat><c:v>Car, alone or\ntogether</c:v></c:cat></c:pieChart>',
