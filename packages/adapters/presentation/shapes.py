@@ -2,7 +2,7 @@
 
 from xml.etree.ElementTree import Element
 
-from elements import find, parse, percent
+from elements import find, parse, percent, to_xml
 from sizes import FOOTERS
 
 
@@ -168,6 +168,34 @@ def unwanted_shadows(part):
             if None not in (effects, style) and len(effects) == 0 and style.get('idx') != '0':
                 style.set('idx', '0')
                 yield shape
+
+
+def hundreds_of_dots(part):
+    """Some designs have patterns of a colour that one can see through. The office would print each dot for itself, and a slide took seconds to draw.
+    One shape has them all."""
+    for group in part.iter('p:grpSp'):
+        dots = [shape for shape in group if shape.tag == 'p:sp']
+        if len(dots) < 100 or next(group.iter('a:t'), None) is not None:
+            continue
+        outlines = [find(dot, 'p:spPr', 'a:custGeom', 'a:pathLst', 'a:path') for dot in dots]
+        frames = [find(dot, 'p:spPr', 'a:xfrm') for dot in dots]
+        looks = {b''.join(to_xml(part) for part in find(dot, 'p:spPr') if part.tag not in ('a:xfrm', 'a:custGeom')) for dot in dots}
+        if len(looks) > 1 or b'<a:alpha ' not in looks.pop() or any(frame.attrib for frame in frames) or next(group.iter('a:arcTo'), None) is not None:
+            continue
+        whole = find(group, 'p:grpSpPr', 'a:xfrm')
+        for side, size, length in ('x', 'cx', 'w'), ('y', 'cy', 'h'):
+            start, end = find(whole, 'a:chOff').get(side), find(whole, 'a:chExt').get(size)
+            for frame, outline in zip(frames, outlines):
+                place, scale = int(find(frame, 'a:off').get(side)) - int(start), int(find(frame, 'a:ext').get(size)) / int(outline.get(length))
+                for point in outline.iter('a:pt'):
+                    point.set(side, str(round(place + int(point.get(side)) * scale)))
+            find(frames[0], 'a:off').set(side, start)
+            find(frames[0], 'a:ext').set(size, end)
+            outlines[0].set(length, end)
+        outlines[0][:] = [step for outline in outlines for step in outline]
+        for dot in dots[1:]:
+            group.remove(dot)
+        yield group
 
 
 def texts_over_each_other(part):

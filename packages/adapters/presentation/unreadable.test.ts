@@ -74,6 +74,11 @@ const leftEmpty = (kind: string, text: string) =>
 const inSmallFrame = (measure: string, last: string) =>
   `<p:txBody><a:bodyPr><a:${measure} /></a:bodyPr><a:p><a:r /></a:p><a:p><a:pPr />${last}</a:p></p:txBody>`
 
+const inPattern = (dots: string) =>
+  `<p:grpSp><p:grpSpPr><a:xfrm><a:chOff x="100" y="100" /><a:chExt cx="50" cy="50" /></a:xfrm></p:grpSpPr>${dots}</p:grpSp>`
+const dot = (place: number, size: number, length: number, points: string) =>
+  `<p:sp><p:spPr><a:xfrm><a:off x="${place}" y="${place}" /><a:ext cx="${size}" cy="${size}" /></a:xfrm><a:custGeom><a:pathLst><a:path w="${length}" h="${length}">${points}</a:path></a:pathLst></a:custGeom><a:solidFill><a:alpha val="50000" /></a:solidFill></p:spPr></p:sp>`
+
 /** What a deck says, and what the office gets. */
 const FAULTS = {
   'a bullet of a font that the system lacks': [
@@ -143,6 +148,10 @@ const FAULTS = {
   'a coloured shape without height': [
     '<p:sp><p:spPr><a:xfrm><a:ext cx="9" cy="0" /></a:xfrm><a:gradFill rotWithShape="1"><a:gsLst /></a:gradFill></p:spPr></p:sp>',
     '<p:sp><p:spPr><a:xfrm><a:ext cx="9" cy="0" /></a:xfrm><a:noFill /></p:spPr></p:sp>',
+  ],
+  'a pattern of dots that one can see through': [
+    inPattern(dot(120, 4, 2, at(1, 1)).repeat(100)),
+    inPattern(dot(100, 50, 50, at(22, 22).repeat(100))),
   ],
   'a gradient that begins where sides have passed each other': [
     '<a:fillToRect l="50000" r="100000" t="10000" b="10000" />',
