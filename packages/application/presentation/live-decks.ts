@@ -113,7 +113,7 @@ export function createLiveDecks({ controller, stages, onMoved, onClosed, release
     try {
       const { slide } = await show.controls.run(() => controller.changeSlide(stay.session, first, { surface: 'preview' }))
       if (slide !== first) throw refuse('SLIDE_NOT_COMMITTED', 'LibreOffice Impress не подтвердил сохранённый слайд.')
-      moveTo(show, slide)
+      show.slide = slide
       return deck
     } catch (error) {
       leave(deck)

@@ -259,6 +259,9 @@ test('a show that ends from outside is told once; prepared again it begins where
     [materialId, 'program', 'cut'],
     ['both', 'preview', 'cut'],
   ])
+  // Whoever saw the former show sees films and times of this one from their beginning.
+  await service.resolveSceneSource(materialId, { surface: 'program' })
+  expect(decks.replayed).toHaveLength(1)
 })
 
 test('a show that ended comes back to all stages that can show it, also when it found no place at first', async () => {

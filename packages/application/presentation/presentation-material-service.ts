@@ -197,20 +197,13 @@ export function createPresentationMaterialService({
     const deck = needShowable(materialId)
     if (deck.mode === 'static') renewals.follow(deck, surface, sourceSurface)
     const presentation =
-      deck.mode === 'live'
-        ? await showLive(deck, material, surface, sourceSurface)
-        : stills.presentationOn(deck, sourceSurface, material)
+      deck.mode === 'live' ? await showLive(deck, material, surface) : stills.presentationOn(deck, sourceSurface, material)
     return Object.freeze({ materialId, kind: 'presentation', presentation: Object.freeze(presentation) })
   }
 
-  async function showLive(
-    deck: LiveDeck,
-    { id, settings, metadata }: Material,
-    surface: MaterialSurface,
-    sourceSurface: MaterialSurface,
-  ) {
+  async function showLive(deck: LiveDeck, { id, settings, metadata }: Material, surface: MaterialSurface) {
     lives.assertOpen(deck)
-    if (isLiveMaterialSurface(surface) && surface !== sourceSurface) await lives.comeOnAir(deck)
+    if (isLiveMaterialSurface(surface)) await lives.comeOnAir(deck)
     const { captureId } = deck.show
     const aspectRatio = Number(metadata?.['aspectRatio']) || 0
     const { width, height } = await prepareLiveSource({ captureId, surface, aspectRatio })
