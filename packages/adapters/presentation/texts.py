@@ -71,6 +71,15 @@ def emoji_for_bullets(part):
             yield paragraph
 
 
+def torn_words(part):
+    """Arabic letters hold on to each other. Where a design sets all letters apart, the office would tear them, or tie the wrong ones."""
+    for run in part.iter('a:r'):
+        letters, text = find(run, 'a:rPr'), find(run, 'a:t')
+        if None not in (letters, text) and re.search('[\u0600-\u06FF]', text.text or ''):
+            letters.set('spc', '0')
+            yield run
+
+
 def boxes_for_arrows(part):
     """PowerPoint makes an arrow of "-->" that only "Wingdings" has. Between Asian letters nothing takes its place."""
     for run in part.iter('a:r'):

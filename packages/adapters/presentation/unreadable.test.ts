@@ -236,6 +236,10 @@ const FAULTS = {
     '<a:pPr><a:buChar char="✔" /></a:pPr><a:pPr><a:buFont typeface="Arial" charset="0" /><a:buChar char="●" /></a:pPr>',
     '<a:pPr><a:buFont typeface="DejaVu Sans" /><a:buChar char="✔" /></a:pPr><a:pPr><a:buFont typeface="Arial" charset="0" /><a:buChar char="●" /></a:pPr>',
   ],
+  'an Arabic word in a design that sets letters apart': [
+    '<a:r><a:rPr /><a:t>شكرا</a:t></a:r>',
+    '<a:r><a:rPr spc="0" /><a:t>شكرا</a:t></a:r>',
+  ],
   'a pie with names beside it': [
     '<c:pieChart><c:dLbls><c:showCatName val="1" /></c:dLbls><c:cat><c:v>Car, alone or together</c:v></c:cat></c:pieChart>',
     '<c:pieChart><c:dLbls><c:showCatName val="1" /><c:txPr><a:bodyPr wrap="none" /><a:p><a:pPr><a:defRPr /></a:pPr></a:p></c:txPr></c:dLbls><c:cat><c:v>Car, alone or\ntogether</c:v></c:cat></c:pieChart>',
