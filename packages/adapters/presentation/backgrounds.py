@@ -52,7 +52,8 @@ def light_on(area, width, height):
     if getattr(area, 'FillStyle', None) != GRADIENT or area.FillGradient.Style != RADIAL:
         return None
     light, height = area.FillGradient, round(WIDTH * height / width)
-    return light.EndColor, light.StartColor, WIDTH * light.XOffset // 100, height * light.YOffset // 100, height, light.Border
+    inner, outer = (colour & 0xFFFFFF for colour in (light.EndColor, light.StartColor))  # One that the deck does not tell is -1.
+    return inner, outer, WIDTH * light.XOffset // 100, height * light.YOffset // 100, height, light.Border
 
 
 def large_shapes(page):

@@ -96,7 +96,8 @@ test('letters keep their colour where the style of the deck fills them with a gr
 })
 
 test('a background whose colour changes from one place in all directions has no rings with hairlines between them', async () => {
-  const colours = ['FFFFFF', '5B9BD5'].map((colour, end) => `<a:gs pos="${end}00000"><a:srgbClr val="${colour}"/></a:gs>`)
+  const untold = '<a:schemeClr val="phClr"/>'
+  const colours = [untold, '<a:srgbClr val="5B9BD5"/>'].map((colour, end) => `<a:gs pos="${end}00000">${colour}</a:gs>`)
   const slide = `<p:sld xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main">
     <p:cSld><p:bg><p:bgPr><a:gradFill><a:gsLst>${colours.join('')}</a:gsLst><a:path path="circle"><a:fillToRect l="50000" t="50000" r="50000" b="50000"/></a:path></a:gradFill></p:bgPr></p:bg>
     <p:spTree/></p:cSld></p:sld>`
