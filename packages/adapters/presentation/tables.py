@@ -1,5 +1,6 @@
 """Tables that the office would show otherwise."""
 
+import re
 from copy import deepcopy
 from math import ceil, isclose
 from textwrap import wrap
@@ -44,8 +45,9 @@ def dark_corners(part):
 
 
 def lines_of(text, width):
-    """A word stays whole where a line has room for it."""
-    return [part for line in wrap(text, width, break_long_words=False) for part in wrap(line, width)]
+    """A word stays whole where a line has room for it. Narrow letters take half as much."""
+    lines = wrap(text, int(width), break_long_words=False)
+    return [part for line in lines for part in ([line] if len(line) - len(re.findall('[Ifijlrt]', line)) / 2 <= width else wrap(line, int(width)))]
 
 
 def high_headers(part, usual_size):
@@ -61,7 +63,7 @@ def high_headers(part, usual_size):
                 height, words = sum(heights[number : number + int(cell.get('rowSpan', 1))]), letters[0].text or ''
                 # Some programs write low rows, and leave it to the texts to make them higher: a word would come letter by letter.
                 is_longer = 4 * size * WIDTH < height < len(words) * size * NARROW
-                lines = lines_of(words, height // (size * WIDTH)) if is_longer else []
+                lines = lines_of(words, height / (size * WIDTH)) if is_longer else []
                 # What has no room beside the others would be covered by the next cell.
                 if 1 < len(lines) <= ceil(width / size / LINE):
                     paragraph, run = next((paragraph, run) for paragraph in text.iter('a:p') for run in paragraph if letters[0] in run)

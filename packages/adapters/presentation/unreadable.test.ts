@@ -140,6 +140,10 @@ const FAULTS = {
     withHeader(440_555, '<a:tcPr vert="vert270" />', 'Risk assessment'),
     withHeader(440_555, '<a:tcPr vert="vert270" marL="0" marR="0" />', 'Risk', 'assessm', 'ent'),
   ],
+  'an upright text with a word that just fits its row': [
+    withHeader(440_555, '<a:tcPr vert="vert270" />', 'Risk initiative'),
+    withHeader(440_555, '<a:tcPr vert="vert270" marL="0" marR="0" />', 'Risk', 'initiative'),
+  ],
   'an upright text whose column has room for one line': [
     withHeader(180_000, '<a:tcPr vert="vert270" />', 'Risk assessment'),
     withHeader(180_000, '<a:tcPr vert="vert270" />', 'Risk assessment'),
