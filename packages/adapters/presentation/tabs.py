@@ -33,6 +33,7 @@ def keep_tabs(text, styles, office_version):
         looks = [style for style in (look, *(find(style, level) for style in (find(text, 'a:lstStyle'), *styles))) if style is not None]
         numbers = ChainMap(*(style.attrib for style in looks))
         start, distance = int(numbers.get('marL', 0)), int(numbers.get('defTabSz', 0)) or INCH
+        bullet = next((part.tag for style in looks for part in style if part.tag in BULLETS), 'a:buNone')
         if is_indented(''.join(letters.text or '' for letters in paragraph.iter('a:t'))):
             # The office forgets a tab at the end of a line, and where lines break elsewhere a sentence has holes.
             begins = True
@@ -41,9 +42,10 @@ def keep_tabs(text, styles, office_version):
                 for letters in part.iter('a:t'):
                     line = re.sub(r'\s*\t\s*', ' ', letters.text or '')
                     letters.text, begins = line.lstrip() if begins else line, False
-            look.attrib |= {'marL': str(start + distance - start % distance), 'indent': '0'}
+            further = distance - start % distance
+            indent = 0 if bullet == 'a:buNone' else int(numbers.get('indent', 0)) - further  # Bullets stay in their column.
+            look.attrib |= {'marL': str(start + further), 'indent': str(indent)}
             continue
-        bullet = next((part.tag for style in looks for part in style if part.tag in BULLETS), 'a:buNone')
         edge = 0 if office_version >= 24 and bullet != 'a:buNone' else start
         named = next((tabs for style in looks if (tabs := find(style, 'a:tabLst')) is not None), ())
         places = {int(tab.get('pos')): tab.get('algn', 'l') for tab in named}
