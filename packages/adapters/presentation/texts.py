@@ -184,16 +184,17 @@ def empty_lines(part):
     for text in part.iter('p:txBody'):
         lines = [*text.iter('a:p')]
         for line in lines if any(letters.text for letters in text.iter('a:t')) else ():
-            look, letters = find(line, 'a:pPr'), find(line, 'a:endParaRPr')
-            look = Element('a:pPr') if look is None else look
+            if (look := find(line, 'a:pPr')) is None:
+                look = Element('a:pPr')
             is_safe = look.get('lvl', '0') == '0' and line is not lines[-1]
             is_empty = {part.tag for part in line} <= {'a:pPr', 'a:r', 'a:endParaRPr'} and not any(letters.text for letters in line.iter('a:t'))
             if is_safe or not is_empty:
                 continue
             look[:] = [*(part for part in look if part.tag not in BULLETS), Element('a:buNone')]
             space = parse('<a:r><a:rPr/><a:t> </a:t></a:r>')
-            if letters is not None and letters.get('sz'):
-                space[0].set('sz', letters.get('sz'))
+            for letters in (*line.iter('a:endParaRPr'), *line.iter('a:rPr')):  # Some programs write a text without letters there.
+                if letters.get('sz'):
+                    space[0].set('sz', letters.get('sz'))
             line[:] = [look, space]
             yield text
 

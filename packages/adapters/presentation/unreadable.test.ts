@@ -121,6 +121,10 @@ const FAULTS = {
     `<p:txBody>${item}<a:p><a:pPr lvl="1"><a:buChar char="-" /></a:pPr><a:endParaRPr sz="1500" /></a:p>${item}</p:txBody>`,
     `<p:txBody>${item}<a:p><a:pPr lvl="1"><a:buNone /></a:pPr><a:r><a:rPr sz="1500" /><a:t> </a:t></a:r></a:p>${item}</p:txBody>`,
   ],
+  'an empty line with a text without letters': [
+    `<p:txBody>${item}<a:p><a:r><a:rPr sz="1500" /><a:t /></a:r></a:p></p:txBody>`,
+    `<p:txBody>${item}<a:p><a:pPr><a:buNone /></a:pPr><a:r><a:rPr sz="1500" /><a:t> </a:t></a:r></a:p></p:txBody>`,
+  ],
   'paragraphs that are apart by a share of their lines': [
     '<a:spcBef><a:spcPct val="20%" /></a:spcBef><a:lnSpc><a:spcPct val="90000" /></a:lnSpc>',
     '<a:spcBef><a:spcPct val="24000" /></a:spcBef><a:lnSpc><a:spcPct val="90000" /></a:lnSpc>',
