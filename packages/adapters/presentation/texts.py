@@ -1,7 +1,9 @@
 """Texts that the office would show otherwise: bullets, spaces, colours."""
 
 import re
+import subprocess
 import unicodedata
+from functools import lru_cache
 from xml.etree.ElementTree import Element
 
 from elements import find, parse, percent
@@ -119,11 +121,20 @@ def numbered_letters(part):
 FROM_ELSEWHERE = re.compile('[^+]*-|CM|JetBrains')  # Web pages and PDF files, those of LaTeX, and editors that keep their letters to themselves.
 
 
+@lru_cache
+def installed_fonts():
+    """By all their names, in small letters."""
+    return subprocess.run(['fc-list', '-f', '%{family},'], capture_output=True, check=True, encoding='utf-8').stdout.lower().split(',')
+
+
 def copied_letters(part):
-    """They name a font that only their source has. PowerPoint says nothing else of it, and takes "Calibri": wider letters left their frames."""
+    """They name a font that hardly anybody has but their source. PowerPoint says nothing else of it, and takes "Calibri": wider letters left their frames."""
     for letters in part.iter('a:rPr'):
         font = find(letters, 'a:latin')
-        if font is not None and [*font.attrib] == ['typeface'] and find(letters, 'a:cs') is None and FROM_ELSEWHERE.match(font.get('typeface')):
+        if font is None or [*font.attrib] != ['typeface'] or find(letters, 'a:cs') is not None:
+            continue
+        name = font.get('typeface')
+        if FROM_ELSEWHERE.match(name) and name.lower() not in installed_fonts():
             font.set('typeface', 'Calibri')
             yield letters
 

@@ -5,7 +5,9 @@ const MEND = `
 import json, sys
 sys.path.insert(0, sys.argv[1])
 from elements import parse, to_xml
+import texts
 from unreadable import mend
+texts.installed_fonts = lambda: ['cmu serif']
 for part in json.load(sys.stdin):
     slide = parse('<p:sld>' + part + '</p:sld>')
     mend(slide, with_links=False)
@@ -108,6 +110,10 @@ const FAULTS = {
     '<a:rPr><a:latin typeface="Calibri" /></a:rPr>',
   ],
   'letters that PowerPoint has': [known, known],
+  'letters that the operator has': [
+    '<a:rPr><a:latin typeface="CMU Serif" /></a:rPr>',
+    '<a:rPr><a:latin typeface="CMU Serif" /></a:rPr>',
+  ],
   'Japanese letters that are narrower than others': ['<a:ea typeface="MS PGothic" />', '<a:ea typeface="MS PGothic:palt" />'],
   'a text that is higher than its frame by an empty line': [
     `${inSmallFrame('normAutofit', '<a:r />')}${inSmallFrame('normAutofit', '')}`,
