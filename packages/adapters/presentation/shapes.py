@@ -175,23 +175,27 @@ def hundreds_of_dots(part):
     One shape has them all."""
     for group in part.iter('p:grpSp'):
         dots = [shape for shape in group if shape.tag == 'p:sp']
-        if len(dots) < 100 or next(group.iter('a:t'), None) is not None:
+        if len(dots) < 100 or any(next(group.iter(kind), None) is not None for kind in ('a:t', 'a:hlinkClick', 'a:arcTo')):
             continue
         outlines = [find(dot, 'p:spPr', 'a:custGeom', 'a:pathLst', 'a:path') for dot in dots]
         frames = [find(dot, 'p:spPr', 'a:xfrm') for dot in dots]
         looks = {b''.join(to_xml(part) for part in find(dot, 'p:spPr') if part.tag not in ('a:xfrm', 'a:custGeom')) for dot in dots}
-        if len(looks) > 1 or b'<a:alpha ' not in looks.pop() or any(frame.attrib for frame in frames) or next(group.iter('a:arcTo'), None) is not None:
+        if len(looks) > 1 or b'<a:alpha ' not in looks.pop() or any(frame.attrib for frame in frames):
             continue
         whole = find(group, 'p:grpSpPr', 'a:xfrm')
+        largest = max(int(size) for frame in frames for size in find(frame, 'a:ext').attrib.values())
+        # Lands of a map may have islands of another scale, and holes would be seen where they lie over each other.
+        if 70 * largest > max(map(int, find(whole, 'a:chExt').attrib.values())) or any(len([*dot.iter('a:path')]) != 1 for dot in dots):
+            continue
+        numbers = []  # Nothing is moved before all of them are known.
         for side, size, length in ('x', 'cx', 'w'), ('y', 'cy', 'h'):
             start, end = find(whole, 'a:chOff').get(side), find(whole, 'a:chExt').get(size)
             for frame, outline in zip(frames, outlines):
                 place, scale = int(find(frame, 'a:off').get(side)) - int(start), int(find(frame, 'a:ext').get(size)) / int(outline.get(length))
-                for point in outline.iter('a:pt'):
-                    point.set(side, str(round(place + int(point.get(side)) * scale)))
-            find(frames[0], 'a:off').set(side, start)
-            find(frames[0], 'a:ext').set(size, end)
-            outlines[0].set(length, end)
+                numbers += [(point, side, str(round(place + int(point.get(side)) * scale))) for point in outline.iter('a:pt')]
+            numbers += (find(frames[0], 'a:off'), side, start), (find(frames[0], 'a:ext'), size, end), (outlines[0], length, end)
+        for element, name, number in numbers:
+            element.set(name, number)
         outlines[0][:] = [step for outline in outlines for step in outline]
         for dot in dots[1:]:
             group.remove(dot)

@@ -77,9 +77,11 @@ const inSmallFrame = (measure: string, last: string) =>
   `<p:txBody><a:bodyPr><a:${measure} /></a:bodyPr><a:p><a:r /></a:p><a:p><a:pPr />${last}</a:p></p:txBody>`
 
 const inPattern = (dots: string) =>
-  `<p:grpSp><p:grpSpPr><a:xfrm><a:chOff x="100" y="100" /><a:chExt cx="50" cy="50" /></a:xfrm></p:grpSpPr>${dots}</p:grpSp>`
+  `<p:grpSp><p:grpSpPr><a:xfrm><a:chOff x="100" y="100" /><a:chExt cx="500" cy="500" /></a:xfrm></p:grpSpPr>${dots}</p:grpSp>`
 const dot = (place: number, size: number, length: number, points: string) =>
   `<p:sp><p:spPr><a:xfrm><a:off x="${place}" y="${place}" /><a:ext cx="${size}" cy="${size}" /></a:xfrm><a:custGeom><a:pathLst><a:path w="${length}" h="${length}">${points}</a:path></a:pathLst></a:custGeom><a:solidFill><a:alpha val="50000" /></a:solidFill></p:spPr></p:sp>`
+
+const lands = inPattern(dot(120, 40, 2, at(1, 1)).repeat(100))
 
 /** What a deck says, and what the office gets. */
 const FAULTS = {
@@ -165,8 +167,9 @@ const FAULTS = {
   ],
   'a pattern of dots that one can see through': [
     inPattern(dot(120, 4, 2, at(1, 1)).repeat(100)),
-    inPattern(dot(100, 50, 50, at(22, 22).repeat(100))),
+    inPattern(dot(100, 500, 500, at(22, 22).repeat(100))),
   ],
+  'a map that one can see through': [lands, lands],
   'a gradient that begins where sides have passed each other': [
     '<a:fillToRect l="50000" r="100000" t="10000" b="10000" />',
     '<a:fillToRect l="50000" r="50000" t="10000" b="10000" />',
