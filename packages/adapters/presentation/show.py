@@ -1,5 +1,6 @@
 """Runs the show of a deck, with its effects and films."""
 
+import functools
 import threading
 import time
 
@@ -76,6 +77,7 @@ passing = {}  # Slides that pass by themselves as soon as somebody sees them, by
 playing = set()  # The numbers of slides that may have films or songs.
 
 
+@functools.cache  # Each look at a slide takes the office a while, and large decks have hundreds.
 def pages():
     return [document.DrawPages.getByIndex(index) for index in range(document.DrawPages.Count)]
 
