@@ -17,6 +17,7 @@ CLOSEST = {
     **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name},
     'Century Schoolbook': 'C059',  # Unlike "Century" it has bold letters of its own, which are wider.
     'Lucida Grande': 'Wide as Lucida Sans',
+    '맑은 고딕': 'Wide as Malgun Gothic',
     **dict.fromkeys(('Angsana', 'Browallia', 'TH Sarabun'), 'Wide as Cordia'),
     'Wide as Cordia': 'Wide as Cordia Thai',  # The first has only Latin ones.
     'Twentieth Century': 'Wide as Tw Cen',

@@ -120,11 +120,14 @@ test('Latin letters of a Chinese font are half as wide as the others', async () 
   expect(other - latin).toBeCloseTo(60, 0)
 })
 
-test('Japanese letters of "Meiryo UI" are as narrow as there', async () => {
-  const japanese = '</a:t></a:r><a:r><a:rPr sz="6000"><a:ea typeface="Meiryo UI"/></a:rPr><a:t>かん・図'
-  const content = await drawing({ slides: [{ text: japanese }] })
+test.each([
+  ['Meiryo UI', 'かん・図', 0.816 + 0.816 + 0.5],
+  ['맑은 고딕', '    위', 4 * 0.347],
+])('Asian texts in "%s" are as wide as there', async (name, text, width) => {
+  const asian = `</a:t></a:r><a:r><a:rPr sz="6000"><a:ea typeface="${name}"/></a:rPr><a:t>${text}`
+  const content = await drawing({ slides: [{ text: asian }] })
   const [first = 0, last = 0] = Array.from(content.matchAll(/(\S+) \S+ T[dm]/g), ([, left]) => Number(left))
-  expect(last - first).toBeCloseTo(60 * (0.816 + 0.816 + 0.5), 0)
+  expect(last - first).toBeCloseTo(60 * width, 0)
 })
 
 test('a colon that is just too wide for a Chinese line stays in it', async () => {
