@@ -12,7 +12,7 @@ from com.sun.star.presentation.EffectNodeType import MAIN_SEQUENCE
 from deck import Deck
 from films import begins_by_itself, has_films, has_films_or_songs, keep_times
 from opening import load
-from signs import keep_signs, may_have_signs
+from signs import keep_dots, may_have_signs
 from steering import among_windows, end, office_version
 
 LONGEST_ARRIVAL = 3
@@ -88,7 +88,7 @@ def open_deck(path):
     deck = Deck(path, office_version())
     document = among_windows(load, deck) if deck.may(has_films) else load(deck)
     if deck.slides:
-        among_windows(keep_signs, deck.pages(document, may_have_signs))
+        among_windows(keep_dots, deck.pages(document, may_have_signs))
     keep_times(pages(), deck.slides)
     show = document.Presentation
     show.IsFullScreen = show.IsShowAll = True

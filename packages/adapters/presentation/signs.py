@@ -2,20 +2,21 @@
 
 import itertools
 import pathlib
+import re
 
 import uno
 from com.sun.star.awt import Size
 
 from deck import question
 from steering import create, folder, values
-from texts import EMOJI, SIGN
+from texts import EMOJI
 
 
 @question
 def may_have_signs(slide):
     text = ''.join(letters.text or '' for letters in slide.iter('a:t'))
     has_diagram = any(frame.get('uri', '').endswith('/diagram') for frame in slide.iter('a:graphicData'))
-    return has_diagram or bool(EMOJI.search(text) or SIGN.search(text))  # What diagrams say stands elsewhere.
+    return has_diagram or '・' in text or bool(EMOJI.search(text))  # What diagrams say stands elsewhere.
 
 
 def texts_of(shape):
@@ -31,33 +32,24 @@ def texts_on(slide):
     return [text for number in range(slide.Count) for text in texts_of(slide.getByIndex(number))]
 
 
-def name_fonts(text):
-    """The office would take emoji for them, and the narrow dot of Chinese fonts for the wide one that Japanese words have between them."""
-    letters = text.String
-    for sign in SIGN.finditer(letters):
-        place = text.createTextCursor()
-        place.gotoStart(False)
-        place.goRight(len(letters[: sign.start()].encode('utf-16-le')) // 2, False)
-        place.goRight(1, True)
-        if sign[0] == '・' and place.CharFontNameAsian == 'Meiryo UI':
-            continue  # It has a narrow one of its own.
-        # These fonts have them as letters, in the colour of their text.
-        font = 'Noto Sans CJK JP' if sign[0] == '・' else 'DejaVu Sans'
-        place.setPropertyValues(('CharFontName', 'CharFontNameAsian', 'CharFontNameComplex'), (font,) * 3)
-
-
-def keep_signs(slides):
+def keep_dots(slides):
+    """Japanese words have a wide one between them. The office would take the narrow one of Chinese fonts."""
     for text in (text for slide in slides for text in texts_on(slide)):
-        name_fonts(text)
+        letters = text.String
+        for dot in re.finditer('・', letters):
+            place = text.createTextCursor()
+            place.gotoStart(False)
+            place.goRight(len(letters[: dot.start()].encode('utf-16-le')) // 2, False)
+            place.goRight(1, True)
+            if place.CharFontNameAsian != 'Meiryo UI':  # It has a narrow one of its own.
+                place.setPropertyValues(('CharFontName', 'CharFontNameAsian', 'CharFontNameComplex'), ('Noto Sans CJK JP',) * 3)
 
 
 def keep_emoji(deck, slides):
     """The office leaves a hole in a PDF where a letter has colours of its own. Its pictures have them: they take the place of such slides."""
+    keep_dots(slides)
     for slide in slides:
-        texts = texts_on(slide)
-        for text in texts:
-            name_fonts(text)
-        if not any(EMOJI.search(text.String) for text in texts):
+        if not any(EMOJI.search(text.String) for text in texts_on(slide)):
             continue
         scale = min(1920 / slide.Width, 1080 / slide.Height)
         size = values(PixelWidth=round(slide.Width * scale), PixelHeight=round(slide.Height * scale))

@@ -3,6 +3,7 @@
 import re
 import subprocess
 import unicodedata
+from copy import deepcopy
 from functools import lru_cache
 from xml.etree.ElementTree import Element
 
@@ -26,7 +27,7 @@ LACKING = {
 WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
 RARE_SIGNS = '⏭-⏯⏱⏲⏸-⏺Ⓜ⛈⛏⛑⛓⛩⛰⛱⛴⛷-⛹⤴⤵'  # Only emoji fonts have these.
 EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}{RARE_SIGNS}]')
-SIGN = re.compile(f'(?!{EMOJI.pattern})[・⁉ℹ↖-↪⌀-⏿▶◀◻◼☀-➿⬅-⬇](?!\uFE0F)')
+SIGN = re.compile(f'(?!{EMOJI.pattern})[⁉ℹ↖-↪⌀-⏿▶◀◻◼☀-➿⬅-⬇](?!\uFE0F)')
 
 WEIGHTS = {'100': ' Thin', '200': ' ExtraLight', '300': ' Light', '500': ' Medium', '600': ' SemiBold', '800': ' ExtraBold', '900': ' Black'}
 LOOKS = {'a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))}
@@ -70,6 +71,25 @@ def emoji_for_bullets(part):
             if find(paragraph, 'a:buFont') is None:
                 paragraph.insert(list(paragraph).index(bullet), Element('a:buFont'))
             find(paragraph, 'a:buFont').attrib = {'typeface': 'DejaVu Sans'}
+            yield paragraph
+
+
+def unseen_signs(part):
+    """The office would take emoji for them. This font has them as letters, in the colour of their text."""
+    fonts = 'a:latin', 'a:ea', 'a:cs'
+    for paragraph in part.iter('a:p'):
+        for run in [run for run in paragraph if run.tag == 'a:r' and SIGN.search(find(run, 'a:t').text or '')]:
+            place = list(paragraph).index(run)
+            paragraph.remove(run)
+            for text in filter(None, re.split(f'({SIGN.pattern})', find(run, 'a:t').text)):
+                paragraph.insert(place, piece := deepcopy(run))
+                place += 1
+                find(piece, 'a:t').text = text
+                if SIGN.fullmatch(text):
+                    if (letters := find(piece, 'a:rPr')) is None:
+                        piece.insert(0, letters := Element('a:rPr'))
+                    letters[:] = [look for look in letters if look.tag not in (*fonts, 'a:sym')]
+                    letters.extend(Element(font, typeface='DejaVu Sans') for font in fonts)
             yield paragraph
 
 
