@@ -6,6 +6,8 @@ import pathlib
 # above, also when a test starts the office from its sources.
 MADE_FONTS = [parent / 'build/letters' for parent in pathlib.Path(__file__).parents]
 MADE = sorted({path.stem.split('-')[0] for folder in MADE_FONTS for path in folder.glob('*.ttf')})
+# Their names don't say that they are narrow.
+NARROW = 'Anton', 'Bebas', 'Haettenschweiler', 'Impact', 'Niagara', 'Onyx', 'Oswald', 'Playbill'
 # The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
 # for code letters that don't stand below each other. Where two parts fit, the later counts.
 CLOSEST = {
@@ -21,10 +23,12 @@ CLOSEST = {
     **dict.fromkeys(('Angsana', 'Browallia', 'TH Sarabun'), 'Wide as Cordia'),
     'Wide as Cordia': 'Wide as Cordia Thai',  # The first has only Latin ones.
     'Twentieth Century': 'Wide as Tw Cen',
-    **dict.fromkeys((' Cond', ' Narrow', 'Impact'), 'Liberation Sans Narrow'),
+    **dict.fromkeys(('Cond', 'Compressed', ' Narrow', *NARROW), 'Liberation Sans Narrow'),
     'Aptos Narrow': 'Carlito',  # Tables from Excel have it.
     **{name: f'Wide as {name}' for name in MADE if ' Cond' in name},
-    **dict.fromkeys((' Code', ' Console', ' Mono', 'Menlo', 'Monaco', 'Sans Typewriter'), 'DejaVu Sans Mono'),
+    **dict.fromkeys((' Code', ' Mono', 'Monaco'), 'Wide as Roboto Mono'),
+    'Wide as Roboto Mono': 'DejaVu Sans Mono',  # The first has no arrows and lines.
+    **dict.fromkeys((' Console', 'Menlo', 'Sans Typewriter'), 'DejaVu Sans Mono'),
 }
 # Asian fonts with serifs, or close to these. The system knows few of them by the names that decks have for them.
 WITH_SERIFS = '宋', '楷', 'Song', 'Kaiti', '明朝', 'Mincho', '明體', 'MingLiU', 'DFKai', '바탕', '명조', 'Batang'

@@ -59,7 +59,9 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
     'Montserrat Bold': 'WideasMontserrat-700',
     Impact: 'LiberationSansNarrow-Bold',
     'Franklin Gothic Medium Cond': 'LiberationSansNarrow',
+    'Bahnschrift Light SemiCondensed': 'LiberationSansNarrow',
     'Lucida Console': 'DejaVuSansMono',
+    'IBM Plex Mono': 'WideasRobotoMono-400',
     Consolas: 'WideasConsolas-400',
     // It has no Russian letters.
     Rockwell: 'Carlito',
