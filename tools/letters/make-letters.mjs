@@ -13,6 +13,7 @@ const SCRIPT = fileURLToPath(import.meta.url)
 const WIDTHS = fileURLToPath(new URL('widths.txt', import.meta.url))
 const codes = (first, last) => Array.from({ length: last - first + 1 }, (_, index) => first + index)
 const SMALL = codes(0x61, 0x7a)
+const J = 0x4a
 const LETTERS = [...codes(0x20, 0x7e), ...codes(0x410, 0x44f)]
 const KANA = [
   codes(0x3000, 0x3002),
@@ -29,6 +30,8 @@ const CLOSER = 0.992
 /** How much letters are stretched beside the others of their font: what is left is room around them. Mere stems would get fat. */
 const [NARROWEST, WIDEST] = [0.8, 1.25]
 const STEMS = 'IJj'
+/** Some free fonts have a narrow "J" that hangs down. In the place of a wide one it would leave a gap: these stand on the line. */
+const STANDING_J = ['Regular', 'Bold'].map((face) => join(FREE_FONTS, `truetype/liberation/LiberationSans-${face}.ttf`))
 /** How much kana are stretched, and how much of the room around them is on the left where it isn't half. */
 const KANA_STRETCH = 0.88
 const KANA_LEFT = { ト: 0.9, '、': 0.2, '。': 0.2, '「': 0.65, '」': 0.35 }
@@ -80,8 +83,15 @@ function makeFont({ name, weight, free, height, thicker, subset, widths, kana })
   const made = font.get()
   const units = made.head.unitsPerEm
   const wanted = new Map(widths.map((width, index) => [LETTERS[index], (CLOSER * width * units) / 1000]))
-  const widthOf = (code) => made.glyf.find(({ unicode }) => unicode?.includes(code)).advanceWidth
-  const usual = SMALL.reduce((sum, code) => sum + wanted.get(code) / widthOf(code), 0) / SMALL.length
+  const glyphOf = (code, { glyf } = made) => glyf.find(({ unicode }) => unicode?.includes(code))
+  const usual = SMALL.reduce((sum, code) => sum + wanted.get(code) / glyphOf(code).advanceWidth, 0) / SMALL.length
+  const j = glyphOf(J)
+  const stands = wanted.get(J) > WIDEST * usual * j.advanceWidth
+  if (stands) {
+    const standing = glyphOf(J, createFont(readFileSync(STANDING_J[weight > 400 ? 1 : 0]), { type: 'ttf', subset: [J] }).get())
+    const scale = j.yMax / standing.yMax
+    Object.assign(j, adjusting.default(standing, scale, scale))
+  }
   for (const glyph of made.glyf) {
     const own = glyph.advanceWidth
     // Letters with an accent are as wide as without, and so is a space that keeps words together.
@@ -92,7 +102,7 @@ function makeFont({ name, weight, free, height, thicker, subset, widths, kana })
     const widest = STEMS.includes(plain) ? usual : WIDEST * usual
     const stretch = own ? Math.min(Math.max(size / own, NARROWEST * usual), widest) : usual
     // A "J" that hangs down to its left would stand away from what follows.
-    const left = (size - own * stretch) * ('Jj'.includes(plain) ? 1 : 0.5)
+    const left = (size - own * stretch) * ((stands ? 'j' : 'Jj').includes(plain) ? 1 : 0.5)
     adjusting.default(glyph, stretch, height, left)
     if (thicker) {
       for (const line of glyph.contours) thicken(line, (thicker * units) / 2000)
