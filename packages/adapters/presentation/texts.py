@@ -111,6 +111,24 @@ def boxes_for_arrows(part):
             yield run
 
 
+# What letters stand for in fonts that the system lacks. Decks number them in two ways.
+SIGNS_OF = {
+    font: {chr(page + ord(letter)): sign for page in (0, 0xF000) for letter, sign in zip(letters, signs)}
+    for font, letters, signs in (('Wingdings 2', 'OPRS', '✗✓☑☒'), ('Wingdings 3', 'pqrstuvwxyz{|}', '▲▼△▽◄►◁▷◣◢◤◥◂▸'))
+}
+
+
+def letters_for_signs(part):
+    """Designs draw with them: where "Wingdings 3" has a coloured corner, a "z" stood beside titles."""
+    for run in part.iter('a:r'):
+        font, text = find(run, 'a:rPr', 'a:latin'), find(run, 'a:t')
+        signs = SIGNS_OF.get('' if font is None else font.get('typeface'), {})
+        if text is not None and text.text and set(text.text) <= {*signs}:
+            text.text = ''.join(signs[letter] for letter in text.text)
+            font.attrib = {'typeface': 'DejaVu Sans'}
+            yield run
+
+
 def wide_marks(part):
     """Canva leaves signs without a width in its texts. The office gives them one: a title that filled its frame broke within a word."""
     for text in part.iter('a:t'):

@@ -105,6 +105,10 @@ const FAULTS = {
     '<a:p><a:pPr><a:buSzPts val="1000" /></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p>',
     '<a:p><a:pPr><a:buSzPct val="50000" /></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p>',
   ],
+  'a corner that is a letter': [
+    '<a:r><a:rPr><a:latin typeface="Wingdings 3" charset="2" /></a:rPr><a:t>z</a:t></a:r>',
+    '<a:r><a:rPr><a:latin typeface="DejaVu Sans" /></a:rPr><a:t>◤</a:t></a:r>',
+  ],
   'a sign without a width': ['<a:t>ESP32-C\uFEFFAM</a:t>', '<a:t>ESP32-CAM</a:t>'],
   'letters that are called by their weight': ['<a:latin typeface="Orbitron;900" />', '<a:latin typeface="Orbitron Black" />'],
   'letters that PowerPoint lacks': [
