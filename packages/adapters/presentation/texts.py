@@ -276,6 +276,16 @@ def black_letters(part):
             yield style
 
 
+def clear_letters(part):
+    """White ones with an outline that one can hardly see would be as clear as that."""
+    for letters in part.iter('a:rPr'):
+        colour = find(letters, 'a:ln', 'a:solidFill')
+        share = None if colour is None else next(colour.iter('a:alpha'), None)
+        if share is not None and percent(share.get('val')) < 50 and find(letters, 'a:noFill') is None:
+            letters.remove(find(letters, 'a:ln'))
+            yield letters
+
+
 COLOUR_OF_TEXT = '''<a:extLst><a:ext uri="{A12FA001-AC4F-418D-AE19-62706E023703}">
   <ahyp:hlinkClr xmlns:ahyp="http://schemas.microsoft.com/office/drawing/2018/hyperlinkcolor" val="tx"/></a:ext></a:extLst>'''
 

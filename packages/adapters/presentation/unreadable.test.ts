@@ -109,6 +109,10 @@ const FAULTS = {
     '<a:r><a:rPr><a:latin typeface="Wingdings 3" charset="2" /></a:rPr><a:t>z</a:t></a:r>',
     '<a:r><a:rPr><a:latin typeface="DejaVu Sans" /></a:rPr><a:t>◤</a:t></a:r>',
   ],
+  'letters with an outline that one can hardly see': [
+    '<a:rPr><a:ln><a:solidFill><a:alpha val="10000" /></a:solidFill></a:ln><a:solidFill /></a:rPr>',
+    '<a:rPr><a:solidFill /></a:rPr>',
+  ],
   'a sign without a width': ['<a:t>ESP32-C\uFEFFAM</a:t>', '<a:t>ESP32-CAM</a:t>'],
   'letters that are called by their weight': ['<a:latin typeface="Orbitron;900" />', '<a:latin typeface="Orbitron Black" />'],
   'letters that PowerPoint lacks': [
