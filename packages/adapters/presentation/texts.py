@@ -248,6 +248,21 @@ def empty_lines(part):
             yield text
 
 
+def kept_edges(part):
+    """The office gives those of one paragraph to the next ones, too, where neither these nor their style have any: lists came in narrow columns."""
+    for frame in (*part.iter('p:sp'), *part.iter('a:tc')):
+        has_design = find(frame, 'p:nvSpPr', 'p:nvPr', 'p:ph') is not None  # That says where lines begin, but hardly ever where they end.
+        for edge in ('marR',) if has_design else ('marR', 'indent'):
+            has_style = any(edge in look.attrib for look in paragraphs(frame) if look.tag != 'a:pPr')
+            if has_style or all(look.get(edge, '0') == '0' for look in frame.iter('a:pPr')):
+                continue
+            for line in frame.iter('a:p'):
+                if (look := find(line, 'a:pPr')) is None:
+                    line.insert(0, look := Element('a:pPr'))
+                look.attrib.setdefault(edge, '0')
+            yield frame
+
+
 def close_paragraphs(part):
     """Where a design says how far apart they are by a share, PowerPoint takes that of a line's height, the office that of its letters' size."""
     for kind in ('a:spcBef', 'a:spcAft'):

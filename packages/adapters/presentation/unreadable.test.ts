@@ -113,6 +113,10 @@ const FAULTS = {
     '<a:rPr><a:ln><a:solidFill><a:alpha val="10000" /></a:solidFill></a:ln><a:solidFill /></a:rPr>',
     '<a:rPr><a:solidFill /></a:rPr>',
   ],
+  'a narrow paragraph above a wide one': [
+    '<p:sp><p:txBody><a:p><a:pPr marR="900" indent="-90" /></a:p><a:p><a:r /></a:p></p:txBody></p:sp>',
+    '<p:sp><p:txBody><a:p><a:pPr marR="900" indent="-90" /></a:p><a:p><a:pPr marR="0" indent="0" /><a:r /></a:p></p:txBody></p:sp>',
+  ],
   'a sign without a width': ['<a:t>ESP32-C\uFEFFAM</a:t>', '<a:t>ESP32-CAM</a:t>'],
   'letters that are called by their weight': ['<a:latin typeface="Orbitron;900" />', '<a:latin typeface="Orbitron Black" />'],
   'letters that PowerPoint lacks': [
