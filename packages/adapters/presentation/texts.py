@@ -102,6 +102,32 @@ def torn_words(part):
             yield run
 
 
+def lone_letters(part):
+    """Texts out of a PDF have many that stand closer than others. The office forgets that where each is a piece of its own: titles came wider, and
+    broke anew. Together with what is before them they are as wide as they should be."""
+
+    def look_of(letters):
+        return [*map(letters.get, ('sz', 'b', 'i', 'u')), *((look.tag, look.attrib) for part in letters for look in part.iter())]
+
+    for paragraph in part.iter('a:p'):
+        before = None
+        for run in list(paragraph):
+            letters, text = find(run, 'a:rPr'), find(run, 'a:t')
+            if run.tag != 'a:r' or None in (letters, text) or not text.text:
+                before = None
+                continue
+            closer = int(letters.get('spc', 0))
+            if before is None or closer >= 0 or len(text.text) > 1 or text.text == '\t' or look_of(letters) != look_of(before[0]):
+                before = letters, text
+                continue
+            whole_look, whole = before
+            apart = len(whole.text) * int(whole_look.get('spc', 0)) + closer
+            whole.text += text.text
+            whole_look.set('spc', str(round(apart / len(whole.text))))
+            paragraph.remove(run)
+            yield paragraph
+
+
 def boxes_for_arrows(part):
     """PowerPoint makes an arrow of "-->" that only "Wingdings" has. Between Asian letters nothing takes its place."""
     for run in part.iter('a:r'):

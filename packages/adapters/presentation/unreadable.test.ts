@@ -118,6 +118,10 @@ const FAULTS = {
     '<p:sp><p:txBody><a:p><a:pPr marR="900" indent="-90" /></a:p><a:p><a:pPr marR="0" indent="0" /><a:r /></a:p></p:txBody></p:sp>',
   ],
   'a sign without a width': ['<a:t>ESP32-C\uFEFFAM</a:t>', '<a:t>ESP32-CAM</a:t>'],
+  'a blank of its own that is narrower than others': [
+    '<a:p><a:r><a:rPr spc="200" /><a:t>Our</a:t></a:r><a:r><a:rPr spc="-340" /><a:t> </a:t></a:r></a:p>',
+    '<a:p><a:r><a:rPr spc="65" /><a:t>Our </a:t></a:r></a:p>',
+  ],
   'letters that are called by their weight': ['<a:latin typeface="Orbitron;900" />', '<a:latin typeface="Orbitron Black" />'],
   'letters that PowerPoint lacks': [
     '<a:rPr><a:latin typeface="JetBrains Mono" /></a:rPr>',
