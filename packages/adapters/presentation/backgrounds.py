@@ -42,9 +42,10 @@ def paint(inner, outer, x, y, height, border):
 
 
 @question
-def has_background(slide):
-    """Of its own. Most have that of their master."""
-    return find(slide, 'p:cSld', 'p:bg') is not None
+def may_have_light(slide):
+    """In a background of its own, where that is no plain colour or picture. Most have that of their master."""
+    own = find(slide, 'p:cSld', 'p:bg')
+    return find(own, 'p:bgRef') is not None or find(own, 'p:bgPr', 'a:gradFill', 'a:path') is not None
 
 
 def light_on(area, width, height):
