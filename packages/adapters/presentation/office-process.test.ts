@@ -124,9 +124,9 @@ test('Latin letters of a Chinese font are half as wide as the others', async () 
 
 test.each([
   ['Meiryo UI', 'かん・図', 0.816 + 0.816 + 0.5],
-  ['맑은 고딕', '    위', 4 * 0.347],
+  ['맑은 고딕', '1    위', 0.546 + 4 * 0.347],
 ])('Asian texts in "%s" are as wide as there', async (name, text, width) => {
-  const asian = `</a:t></a:r><a:r><a:rPr sz="6000"><a:ea typeface="${name}"/></a:rPr><a:t>${text}`
+  const asian = `</a:t></a:r><a:r><a:rPr sz="6000"><a:latin typeface="${name}"/><a:ea typeface="${name}"/></a:rPr><a:t>${text}`
   const content = await drawing({ slides: [{ text: asian }] })
   const [first = 0, last = 0] = Array.from(content.matchAll(/(\S+) \S+ T[dm]/g), ([, left]) => Number(left))
   expect(last - first).toBeCloseTo(60 * width, 0)
