@@ -9,7 +9,7 @@ from com.sun.star.awt import Size
 
 from deck import question
 from steering import create, folder, values
-from texts import EMOJI
+from symbols import EMOJI
 
 
 @question

@@ -8,6 +8,7 @@ from contextlib import suppress
 from functools import partial
 
 from charts import foreign_formats, hidden_areas, squeezed_names, thick_rings
+from fonts import copied_letters, numbered_letters, unnamed_fonts, wide_kana
 from formulas import unseen_formulas
 from shapes import (
     dark_pictures,
@@ -25,35 +26,10 @@ from shapes import (
     upright_pictures,
     written_hints,
 )
+from spaces import close_paragraphs, empty_lines, growing_frames, kept_edges, lost_spaces, single_lines
+from symbols import boxes_for_arrows, boxes_for_bullets, boxes_for_hyphens, emoji_for_bullets, high_bullets, letters_for_signs, unseen_signs
 from tables import dark_corners, high_headers, tables_within_cells, uneven_rows
-from texts import (
-    black_letters,
-    boxes_for_arrows,
-    boxes_for_bullets,
-    boxes_for_hyphens,
-    clear_letters,
-    close_paragraphs,
-    colourless_links,
-    copied_letters,
-    emoji_for_bullets,
-    empty_lines,
-    growing_frames,
-    halved_links,
-    high_bullets,
-    high_capitals,
-    kept_edges,
-    letters_for_signs,
-    lone_letters,
-    lost_spaces,
-    numbered_letters,
-    single_lines,
-    torn_words,
-    unseen_signs,
-    unnamed_fonts,
-    unwanted_links,
-    wide_kana,
-    wide_marks,
-)
+from texts import black_letters, clear_letters, colourless_links, halved_links, high_capitals, lone_letters, torn_words, unwanted_links, wide_marks
 
 FAULTS = (
     boxes_for_bullets,

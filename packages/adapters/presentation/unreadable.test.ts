@@ -5,9 +5,9 @@ const MEND = `
 import json, sys
 sys.path.insert(0, sys.argv[1])
 from elements import parse, to_xml
-import texts
+import fonts
 from unreadable import mend
-texts.installed_fonts = lambda: ['cmu serif']
+fonts.installed_fonts = lambda: ['cmu serif']
 for part in json.load(sys.stdin):
     slide = parse('<p:sld>' + part + '</p:sld>')
     mend(slide, with_links=False)

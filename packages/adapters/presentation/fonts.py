@@ -1,0 +1,60 @@
+"""Fonts that the office knows by other names than decks have for them."""
+
+import re
+import subprocess
+from functools import lru_cache
+
+from elements import find
+
+WEIGHTS = {'100': ' Thin', '200': ' ExtraLight', '300': ' Light', '500': ' Medium', '600': ' SemiBold', '800': ' ExtraBold', '900': ' Black'}
+FROM_ELSEWHERE = re.compile('[^+]*-|CM|JetBrains')  # Web pages and PDF files, those of LaTeX, and editors that keep their letters to themselves.
+NARROW_KANA = 'ＭＳ Ｐ', 'MS P', 'Gothic UI', 'UI Gothic', 'HGP', 'UDP', ' NK-'
+SCRIPTS = {'ja-JP': ('Jpan', 'a:ea'), 'ko-KR': ('Hang', 'a:ea'), 'zh-CN': ('Hans', 'a:ea'), 'zh-TW': ('Hant', 'a:ea'), 'th-TH': ('Thai', 'a:cs')}
+
+
+def numbered_letters(part):
+    """Google calls "Orbitron Black" "Orbitron;900" where a text is drawn into a frame."""
+    for letters in part.iter('a:latin'):
+        name, number, weight = letters.get('typeface', '').partition(';')
+        if number:
+            letters.set('typeface', name + WEIGHTS.get(weight, ''))
+            yield letters
+
+
+@lru_cache
+def installed_fonts():
+    """By all their names, in small letters."""
+    return subprocess.run(['fc-list', '-f', '%{family},'], capture_output=True, check=True, encoding='utf-8').stdout.lower().split(',')
+
+
+def copied_letters(part):
+    """They name a font that hardly anybody has but their source. PowerPoint says nothing else of it, and takes "Calibri": wider letters left their frames."""
+    for letters in part.iter('a:rPr'):
+        font = find(letters, 'a:latin')
+        if font is None or [*font.attrib] != ['typeface'] or find(letters, 'a:cs') is not None:
+            continue
+        name = font.get('typeface')
+        if FROM_ELSEWHERE.match(name) and name.lower() not in installed_fonts():
+            font.set('typeface', 'Calibri')
+            yield letters
+
+
+def wide_kana(part):
+    """Many Japanese fonts have a "ト" that is narrower than "図". So has the one that takes their place, but it has to be asked for them."""
+    for letters in part.iter('a:ea'):
+        font = letters.get('typeface', '')
+        if any(name in font for name in NARROW_KANA):
+            letters.set('typeface', f'{font}:palt')
+            yield letters
+
+
+def unnamed_fonts(part, languages):
+    """Most themes have an Asian font for each language, and none for all. The office would take its own: serifs were missing,
+    and Thai letters were half as large again."""
+    script, letters = next((SCRIPTS[language] for language, _ in languages.most_common() if language in SCRIPTS), ('none', 'a:ea'))
+    for kind in ('a:majorFont', 'a:minorFont'):
+        for fonts in part.iter(kind):
+            usual, own = find(fonts, letters), next((font for font in fonts if font.get('script') == script), None)
+            if None not in (usual, own) and not usual.get('typeface'):
+                usual.set('typeface', own.get('typeface'))
+                yield usual

@@ -1,0 +1,102 @@
+"""Where texts stand in their frames, and how far apart their paragraphs are, where the office would have it otherwise."""
+
+from xml.etree.ElementTree import Element
+
+from elements import find, parse, percent
+from tabs import BULLETS
+
+LOOKS = {'a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))}
+# Where a line ends that stands at the left, in the middle or at the right.
+ENDS = {'l': ['rIns'], 'ctr': ['lIns', 'rIns'], 'r': ['lIns']}
+
+
+def paragraphs(part):
+    """How they look, and those of each level of a style."""
+    return (look for look in part.iter() if look.tag in LOOKS)
+
+
+def growing_frames(part):
+    """PowerPoint says how much smaller it has made a text. Where it says nothing all lines fit, but it doesn't count empty ones at the end: with
+    these a text may be higher than its frame, and stands around the middle or above the lower edge. The office would make the frame higher, or the
+    letters smaller. It may do so elsewhere: there only its own letters are too wide."""
+    for text in part.iter('p:txBody'):
+        measure, form = find(text, 'a:bodyPr', 'a:normAutofit'), find(text, 'a:bodyPr', 'a:prstTxWarp')
+        is_drawn = form is not None and form.get('prst') != 'textNoShape'  # Into its frame: it is never higher.
+        ends_empty = all(part.tag in ('a:pPr', 'a:endParaRPr') for part in text[-1])
+        if measure is not None and not measure.attrib and not is_drawn and ends_empty:
+            measure.tag = 'a:noAutofit'
+            yield measure
+
+
+def single_lines(part):
+    """Where PowerPoint has fitted a frame to one line, its text needs no other. Letters that take the place of those it names may be a little
+    wider: a last word left the tag that it stood on. The line may end as far beyond its frame as it would usually end before."""
+    for shape in part.iter('p:sp'):
+        text, size = find(shape, 'p:txBody'), find(shape, 'p:spPr', 'a:xfrm', 'a:ext')
+        frame = find(text, 'a:bodyPr')
+        is_box = find(shape, 'p:nvSpPr', 'p:cNvSpPr').get('txBox') == '1' and find(text, 'a:lstStyle', 'a:lvl1pPr') is None
+        if not is_box or None in (size, find(frame, 'a:spAutoFit')) or (frame.get('wrap'), frame.get('vert', 'horz')) != ('square', 'horz'):
+            continue
+        height = int(size.get('cy')) - int(frame.get('tIns', 45_720)) - int(frame.get('bIns', 45_720))
+        letters = max((int(look.get('sz', 1800)) for look in text.iter('a:rPr')), default=0)
+        if len([*text.iter('a:p'), *text.iter('a:br')]) == 1 and height < 2 * 127 * letters:
+            look = find(text, 'a:p', 'a:pPr')
+            for side in ENDS.get('l' if look is None else look.get('algn', 'l'), ()):
+                frame.set(side, '-91440')
+            yield frame
+
+
+def lost_spaces(part):
+    """Decks from Google Slides have one above the first paragraph, too: texts stood too high. Google itself has left it out since it writes
+    "ahyp" at the top of its slides, and pictures covered titles that stood lower. PowerPoint shows it, and saves slides without that."""
+    for text in part.iter('p:txBody') if 'xmlns:ahyp' not in part.attrib else ():
+        frame, space = find(text, 'a:bodyPr'), find(text, 'a:p', 'a:pPr', 'a:spcBef', 'a:spcPts')
+        if space is not None and space.get('val') != '0' and frame.get('spcFirstLastPara') == '1':
+            frame.set('tIns', str(int(frame.get('tIns', 45_720)) + int(space.get('val')) * 127))
+            yield text
+
+
+def empty_lines(part):
+    """Offices forget the level of an empty line, and newer ones the space above the last one: what follows, or stands around the middle
+    of its frame, came higher or lower. They keep both where something is written."""
+    for text in part.iter('p:txBody'):
+        lines = [*text.iter('a:p')]
+        for line in lines if any(letters.text for letters in text.iter('a:t')) else ():
+            if (look := find(line, 'a:pPr')) is None:
+                look = Element('a:pPr')
+            is_safe = look.get('lvl', '0') == '0' and line is not lines[-1]
+            is_empty = {part.tag for part in line} <= {'a:pPr', 'a:r', 'a:endParaRPr'} and not any(letters.text for letters in line.iter('a:t'))
+            if is_safe or not is_empty:
+                continue
+            look[:] = [*(part for part in look if part.tag not in BULLETS), Element('a:buNone')]
+            space = parse('<a:r><a:rPr/><a:t> </a:t></a:r>')
+            for letters in (*line.iter('a:endParaRPr'), *line.iter('a:rPr')):  # Some programs write a text without letters there.
+                if letters.get('sz'):
+                    space[0].set('sz', letters.get('sz'))
+            line[:] = [look, space]
+            yield text
+
+
+def kept_edges(part):
+    """The office gives those of one paragraph to the next ones, too, where neither these nor their style have any: lists came in narrow columns."""
+    for frame in (*part.iter('p:sp'), *part.iter('a:tc')):
+        has_design = find(frame, 'p:nvSpPr', 'p:nvPr', 'p:ph') is not None  # That says where lines begin, but hardly ever where they end.
+        for edge in ('marR',) if has_design else ('marR', 'indent'):
+            has_style = any(edge in look.attrib for look in paragraphs(frame) if look.tag != 'a:pPr')
+            if has_style or all(look.get(edge, '0') == '0' for look in frame.iter('a:pPr')):
+                continue
+            for line in frame.iter('a:p'):
+                if (look := find(line, 'a:pPr')) is None:
+                    line.insert(0, look := Element('a:pPr'))
+                look.attrib.setdefault(edge, '0')
+            yield frame
+
+
+def close_paragraphs(part):
+    """Where a design says how far apart they are by a share, PowerPoint takes that of a line's height, the office that of its letters' size."""
+    for kind in ('a:spcBef', 'a:spcAft'):
+        for space in part.iter(kind):
+            share = find(space, 'a:spcPct')
+            if share is not None and percent(share.get('val')) > 0:
+                share.set('val', str(round(1200 * percent(share.get('val')))))
+                yield space
