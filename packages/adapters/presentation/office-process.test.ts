@@ -158,6 +158,19 @@ test('lines of Asian letters are as high in a table as the office makes their ce
   expect(await linesOf('</a:t></a:r><a:r><a:rPr lang="th-TH"><a:cs typeface="Cordia New"/></a:rPr><a:t>ก')).toEqual(chinese)
 })
 
+test('the dot between Japanese words is as wide as their letters', async () => {
+  const begins = async (text: string) => {
+    const japanese = `</a:t></a:r><a:r><a:rPr lang="ja-JP" sz="6000"/><a:t>${text}`
+    return /\S+(?= \S+ Td)/.exec(await drawing({ slides: [{ text: japanese }] }))?.[0]
+  }
+  expect(await begins('編集・削除')).toBe(await begins('編集と削除'))
+})
+
+test('small capitals are four fifths as high as large ones', async () => {
+  const content = await drawing({ slides: [{ text: '</a:t></a:r><a:r><a:rPr sz="6000" cap="small"/><a:t>Доклад' }] })
+  expect(Math.min(...Array.from(content.matchAll(/(\S+) Tf/g), ([, size]) => Number(size)))).toBeCloseTo(48, 0)
+})
+
 test('an arrow between shapes stays where it is drawn', async () => {
   const slide = (tie: string) => `</a:t></a:r></a:p></p:txBody></p:sp>
     <p:cxnSp><p:nvCxnSpPr><p:cNvPr id="9" name=""/><p:cNvCxnSpPr>${tie}</p:cNvCxnSpPr><p:nvPr/></p:nvCxnSpPr>
