@@ -1,7 +1,9 @@
 """Charts that the office would show otherwise."""
 
+from copy import deepcopy
 from math import isclose
 from textwrap import fill
+from xml.etree.ElementTree import Element
 
 from elements import find, parse
 
@@ -24,23 +26,25 @@ def hidden_areas(part):
 
 
 def thick_rings(part):
-    """The hole of a ring chart would take half its width, whatever the deck says, and a number there would not fit. Rings that nobody sees widen it."""
-    has_own_name = any(title.get('val') == '0' for title in part.iter('c:autoTitleDeleted'))  # That of its only ring stands above.
-    if has_own_name or any(next(part.iter(name), None) is not None for name in ('c:title', 'c:legend')):
-        return  # These would tell of them.
-    for rings in part.iter('c:doughnutChart'):
-        series, hole = [ring for ring in rings if ring.tag == 'c:ser'], find(rings, 'c:holeSize')
-        if hole is None or len(series) != 1:
+    """The hole of a ring chart would take half its width, whatever the deck says, and numbers there would not fit. Rings without slices widen it."""
+    for chart in part.iter('c:chart'):
+        rings = next(chart.iter('c:doughnutChart'), None)
+        series, hole = [ring for ring in rings or () if ring.tag == 'c:ser'], find(rings, 'c:holeSize')
+        missing = 0 if hole is None else int(100 * len(series) / (100 - int(hole.get('val'))) + 0.5) - len(series) - 1
+        if missing < 1:
             continue
-        numbers = find(series[0], 'c:val')
-        clear = '<c:spPr><a:noFill/><a:ln><a:noFill/></a:ln></c:spPr>'
-        slices = range(int(next(numbers.iter('c:ptCount')).get('val')))
-        looks = ''.join(f'<c:dPt><c:idx val="{number}"/>{clear}</c:dPt>' for number in slices)
-        unseen = parse(f'<c:ser>{looks}<c:dLbls><c:delete val="1"/></c:dLbls></c:ser>')
-        unseen.append(numbers)
+        name, title = find(series[0], 'c:tx'), find(chart, 'c:title')
+        if title is None and find(chart, 'c:autoTitleDeleted').get('val') == '0':
+            chart.insert(0, title := Element('c:title'))
+        if len(series) == 1 and None not in (name, title) and find(title, 'c:tx') is None:
+            title.insert(0, name)  # The chart is called as its only ring.
+        empty = deepcopy(series[0])  # The legend takes its colours from the first ring.
+        empty[:] = [look for look in empty if look.tag != 'c:dLbls']
+        for number in find(empty, 'c:val').iter('c:v'):
+            number.text = '0'
         place = list(rings).index(series[0])
-        rings[place:place] = [unseen] * (round(100 / (100 - int(hole.get('val')))) - 2)
-        yield rings
+        rings[place:place] = [empty] * missing
+        yield chart
 
 
 def foreign_formats(part):

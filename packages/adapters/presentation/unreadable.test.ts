@@ -47,11 +47,9 @@ const areasTo = (first: number, second: number, areas = [1, 2]) => {
   )
   return `${charts.join('')}${axis(first, 0)}${axis(second, 1)}`
 }
-const numbers = '<c:val><c:ptCount val="1" /></c:val>'
-const unseen =
-  '<c:dPt><c:idx val="0" /><c:spPr><a:noFill /><a:ln><a:noFill /></a:ln></c:spPr></c:dPt><c:dLbls><c:delete val="1" /></c:dLbls>'
-
-const namedRing = `<c:autoTitleDeleted val="0" /><c:doughnutChart><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`
+const ring = (number: number, look = '') => `<c:ser><c:tx>Sales</c:tx>${look}<c:val><c:v>${number}</c:v></c:val></c:ser>`
+const inRings = (title: string, rings: string) =>
+  `<c:chart>${title}<c:autoTitleDeleted val="0" /><c:doughnutChart>${rings}<c:holeSize val="67" /></c:doughnutChart></c:chart>`
 
 const item = '<a:p><a:r><a:t>Ada</a:t></a:r></a:p>'
 const paragraph = '<a:p><a:pPr><a:spcBef><a:spcPts val="200" /></a:spcBef></a:pPr></a:p>'
@@ -260,11 +258,11 @@ const FAULTS = {
     '<dsp:txBody><a:bodyPr rIns="49530" /></dsp:txBody>',
     '<dsp:txBody><a:bodyPr rIns="43180" /></dsp:txBody>',
   ],
-  'a ring around a number': [
-    `<c:doughnutChart><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`,
-    `<c:doughnutChart><c:ser>${unseen}${numbers}</c:ser><c:ser>${numbers}</c:ser><c:holeSize val="67" /></c:doughnutChart>`,
+  'a narrow ring that gives its name to the chart': [
+    inRings('', ring(4, '<c:dLbls />')),
+    inRings('<c:title><c:tx>Sales</c:tx></c:title>', ring(0) + ring(4, '<c:dLbls />')),
   ],
-  'a ring whose name stands above it': [namedRing, namedRing],
+  'two narrow rings': [inRings('<c:title />', ring(4) + ring(5)), inRings('<c:title />', ring(0).repeat(3) + ring(4) + ring(5))],
   'a bullet that is an emoji in other fonts': [
     '<a:pPr><a:buChar char="✔" /></a:pPr><a:pPr><a:buFont typeface="Arial" charset="0" /><a:buChar char="●" /></a:pPr>',
     '<a:pPr><a:buFont typeface="DejaVu Sans" /><a:buChar char="✔" /></a:pPr><a:pPr><a:buFont typeface="Arial" charset="0" /><a:buChar char="●" /></a:pPr>',
