@@ -60,6 +60,17 @@ def boxes_for_hyphens(part):
             yield paragraph
 
 
+def small_bullets(part):
+    """One that names no font has the letters of its text, in diagrams and wherever no design names another. The office would take small dots that
+    stand too high."""
+    texts = [text for text in part.iter('p:sp') if find(text, 'p:nvSpPr', 'p:nvPr', 'p:ph') is None]
+    for text in (*texts, *part.iter('dsp:sp')):
+        for paragraph, bullet in bullets(text):
+            if find(paragraph, 'a:buFont') is None:
+                paragraph.insert(list(paragraph).index(bullet), Element('a:buFont', typeface='Arial'))
+                yield paragraph
+
+
 def emoji_for_bullets(part):
     """The office would take the coloured "✔" of an emoji font, and leave a hole in a PDF."""
     for paragraph, bullet in bullets(part):

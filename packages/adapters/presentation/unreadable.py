@@ -27,13 +27,14 @@ from shapes import (
     written_hints,
 )
 from spaces import close_paragraphs, empty_lines, growing_frames, kept_edges, lost_spaces, single_lines
-from symbols import boxes_for_arrows, boxes_for_bullets, boxes_for_hyphens, emoji_for_bullets, high_bullets, letters_for_signs, unseen_signs
+from symbols import boxes_for_arrows, boxes_for_bullets, boxes_for_hyphens, emoji_for_bullets, high_bullets, letters_for_signs, small_bullets, unseen_signs
 from tables import dark_corners, high_headers, tables_within_cells, uneven_rows
 from texts import black_letters, clear_letters, colourless_links, halved_links, high_capitals, lone_letters, torn_words, unwanted_links, wide_marks
 
 FAULTS = (
     boxes_for_bullets,
     boxes_for_hyphens,
+    small_bullets,
     emoji_for_bullets,
     torn_words,
     lone_letters,

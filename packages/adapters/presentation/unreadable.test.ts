@@ -99,6 +99,10 @@ const FAULTS = {
     '<a:pPr><a:buFontTx /><a:buChar char="-" /></a:pPr>',
     '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="-" /></a:pPr>',
   ],
+  'a bullet in a diagram': [
+    '<dsp:sp><a:pPr><a:spcAft /><a:buChar char="•" /></a:pPr></dsp:sp>',
+    '<dsp:sp><a:pPr><a:spcAft /><a:buFont typeface="Arial" /><a:buChar char="•" /></a:pPr></dsp:sp>',
+  ],
   'a bullet that is smaller than its text': [
     '<a:p><a:pPr><a:buSzPts val="1000" /></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p>',
     '<a:p><a:pPr><a:buSzPct val="50000" /></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p>',
