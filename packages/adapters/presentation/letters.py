@@ -9,7 +9,7 @@ MADE = sorted({path.stem.split('-')[0] for folder in MADE_FONTS for path in fold
 # The system has their Korean letters. To look for each of them in a font that has only Latin ones would take the office twice as long.
 MALGUN = '맑은 고딕', 'Malgun Gothic'
 # Their names don't say that they are narrow.
-NARROW = 'Anton', 'Bebas', 'Haettenschweiler', 'Impact', 'Niagara', 'Onyx', 'Oswald', 'Playbill'
+NARROW = 'Anton', 'Bebas', 'Haettenschweiler', 'Niagara', 'Onyx', 'Oswald', 'Playbill'
 # The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
 # for code letters that don't stand below each other. Where two parts fit, the later counts.
 CLOSEST = {
@@ -17,7 +17,6 @@ CLOSEST = {
     **dict.fromkeys(('Calibri', '-apple-system', 'Google Sans', 'Söhne', 'ui-sans-serif'), 'Carlito'),
     **dict.fromkeys(('Calisto MT', 'Sitka'), 'Caladea'),
     'Book Antiqua': 'P052',
-    'Comic Sans MS': 'Liberation Sans',
     **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name and name not in MALGUN},
     'Century Schoolbook': 'C059',  # Unlike "Century" it has bold letters of its own, which are wider.
     'Lucida Grande': 'Wide as Lucida Sans',
@@ -38,7 +37,7 @@ HALF_WIDE = (
     *('黑体', '宋体', '新宋体', '楷体', '楷体_GB2312', '仿宋', '仿宋_GB2312', '隶书', '幼圆', 'SimHei', 'SimSun', 'NSimSun', 'KaiTi', 'FangSong'),
     *('ＭＳ ゴシック', 'ＭＳ 明朝', 'MS Gothic', 'MS Mincho', '細明體', 'MingLiU'),
 )
-HEAVY = ' Black', 'Bold', ' Demi', ' Heavy', 'Impact'
+HEAVY = ' Black', 'Bold', ' Demi', ' Heavy'
 
 
 def font_rules():

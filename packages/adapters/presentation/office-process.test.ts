@@ -57,7 +57,7 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
     'Century Gothic': 'WideasCenturyGothic-400',
     'Century Schoolbook': 'C059',
     'Montserrat Bold': 'WideasMontserrat-700',
-    Impact: 'LiberationSansNarrow-Bold',
+    Impact: 'WideasImpact-400',
     'Franklin Gothic Medium Cond': 'LiberationSansNarrow',
     'Bahnschrift Light SemiCondensed': 'LiberationSansNarrow',
     'Lucida Console': 'DejaVuSansMono',
