@@ -203,12 +203,13 @@ def hundreds_of_dots(part):
 
 
 def texts_over_each_other(part):
-    """What a slice of a diagram says would stand in the middle of the whole circle, and what a shape says that was turned round beside a
-    picture would begin under that. It gets a frame of its own."""
+    """What a slice of a diagram says would stand in the middle of the whole circle, what a circle says that others overlap at their edge, and a word
+    at the tip of a pyramid would break. What a shape says that was turned round beside a picture would begin under that. It gets a frame of its
+    own."""
     for shapes in part.iter('dsp:spTree'):
         for place, shape in reversed(list(enumerate(shapes))):
             form, frame = find(shape, 'dsp:spPr', 'a:prstGeom'), find(shape, 'dsp:txXfrm')
-            if None in (form, frame) or form.get('prst') != 'pie' and frame.get('rot') != '10800000':
+            if None in (form, frame) or form.get('prst') not in ('pie', 'ellipse', 'trapezoid', 'round1Rect') and frame.get('rot') != '10800000':
                 continue
             frame.tag, frame.attrib = 'a:xfrm', {}
             look = parse('<dsp:spPr><a:prstGeom prst="rect"/><a:noFill/><a:ln><a:noFill/></a:ln></dsp:spPr>')

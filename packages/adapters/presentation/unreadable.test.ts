@@ -257,6 +257,7 @@ const FAULTS = {
     '<p:sp><p:spPr><a:effectLst /></p:spPr><p:style><a:effectRef idx="0" /></p:style></p:sp>',
   ],
   'the text of a slice': ownFrame('pie'),
+  'the text at the tip of a pyramid': ownFrame('trapezoid', ' rot="-10800000"'),
   'the text of a shape that was turned round': ownFrame('homePlate', ' rot="10800000"'),
   'a name that fills its line in a diagram': [
     '<dsp:txBody><a:bodyPr rIns="49530" /></dsp:txBody>',
