@@ -1,5 +1,6 @@
 """Shapes that the office would show otherwise, with pictures, arrows, formulas and diagrams."""
 
+from copy import deepcopy
 from xml.etree.ElementTree import Element
 
 from elements import find, parse, percent, to_xml
@@ -162,9 +163,9 @@ def high_frames(part):
 
 def unwanted_shadows(part):
     """Those that were taken from a shape would come back from its style."""
-    for kind in ('p:sp', 'p:cxnSp', 'p:pic'):
-        for shape in part.iter(kind):
-            effects, style = find(shape, 'p:spPr', 'a:effectLst'), find(shape, 'p:style', 'a:effectRef')
+    for space, kind in ('p', 'sp'), ('p', 'cxnSp'), ('p', 'pic'), ('dsp', 'sp'):
+        for shape in part.iter(f'{space}:{kind}'):
+            effects, style = find(shape, f'{space}:spPr', 'a:effectLst'), find(shape, f'{space}:style', 'a:effectRef')
             if None not in (effects, style) and len(effects) == 0 and style.get('idx') != '0':
                 style.set('idx', '0')
                 yield shape
@@ -212,10 +213,10 @@ def texts_over_each_other(part):
             if None in (form, frame) or form.get('prst') not in ('pie', 'ellipse', 'trapezoid', 'round1Rect') and frame.get('rot') != '10800000':
                 continue
             frame.tag, frame.attrib = 'a:xfrm', {}
-            look = parse('<dsp:spPr><a:prstGeom prst="rect"/><a:noFill/><a:ln><a:noFill/></a:ln></dsp:spPr>')
+            look = parse('<dsp:spPr><a:prstGeom prst="rect"/><a:noFill/><a:ln><a:noFill/></a:ln><a:effectLst/></dsp:spPr>')
             look.insert(0, frame)
             text = Element('dsp:sp', shape.attrib)
-            text.extend(look if child.tag == 'dsp:spPr' else child for child in shape if child is not frame)
+            text.extend(look if child.tag == 'dsp:spPr' else deepcopy(child) for child in shape if child is not frame)
             shape[:] = [child for child in shape if child.tag != 'dsp:txBody' and child is not frame]
             shapes.insert(place + 1, text)
             yield shape

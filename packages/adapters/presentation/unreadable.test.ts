@@ -33,7 +33,7 @@ const comes = (line: number) => `<p:spTgt spid="5"><p:txEl><p:pRg st="${line}" /
 const inDiagram = (look: string, text: string) => `<dsp:sp modelId="1"><dsp:spPr>${look}</dsp:spPr>${text}</dsp:sp>`
 const ownFrame = (form: string, turn = '') => {
   const shape = `<a:prstGeom prst="${form}" />`
-  const frame = '<a:xfrm><a:off /></a:xfrm><a:prstGeom prst="rect" /><a:noFill /><a:ln><a:noFill /></a:ln>'
+  const frame = '<a:xfrm><a:off /></a:xfrm><a:prstGeom prst="rect" /><a:noFill /><a:ln><a:noFill /></a:ln><a:effectLst />'
   return [
     `<dsp:spTree>${inDiagram(shape, `<dsp:txBody /><dsp:txXfrm${turn}><a:off /></dsp:txXfrm>`)}</dsp:spTree>`,
     `<dsp:spTree>${inDiagram(shape, '')}${inDiagram(frame, '<dsp:txBody />')}</dsp:spTree>`,
@@ -255,6 +255,10 @@ const FAULTS = {
   'a shadow that was taken from a shape': [
     '<p:sp><p:spPr><a:effectLst /></p:spPr><p:style><a:effectRef idx="2" /></p:style></p:sp>',
     '<p:sp><p:spPr><a:effectLst /></p:spPr><p:style><a:effectRef idx="0" /></p:style></p:sp>',
+  ],
+  'a shadow that was taken from a diagram': [
+    '<dsp:sp><dsp:spPr><a:effectLst /></dsp:spPr><dsp:style><a:effectRef idx="2" /></dsp:style></dsp:sp>',
+    '<dsp:sp><dsp:spPr><a:effectLst /></dsp:spPr><dsp:style><a:effectRef idx="0" /></dsp:style></dsp:sp>',
   ],
   'the text of a slice': ownFrame('pie'),
   'the text at the tip of a pyramid': ownFrame('trapezoid', ' rot="-10800000"'),
