@@ -46,6 +46,15 @@ def single_lines(part):
             yield frame
 
 
+def unbroken_lines(part):
+    """Those that may be longer than their frame. Where that is as large as its text newer offices would break them, and older ones move them."""
+    for frame in part.iter('a:bodyPr'):
+        size = find(frame, 'a:spAutoFit')
+        if size is not None and frame.get('wrap') == 'none':
+            size.tag = 'a:noAutofit'
+            yield frame
+
+
 def lost_spaces(part):
     """Decks from Google Slides have one above the first paragraph, too: texts stood too high. Google itself has left it out since it writes
     "ahyp" at the top of its slides, and pictures covered titles that stood lower. PowerPoint shows it, and saves slides without that."""

@@ -26,7 +26,7 @@ from shapes import (
     upright_pictures,
     written_hints,
 )
-from spaces import close_paragraphs, empty_lines, growing_frames, kept_edges, lost_spaces, single_lines
+from spaces import close_paragraphs, empty_lines, growing_frames, kept_edges, lost_spaces, single_lines, unbroken_lines
 from symbols import boxes_for_arrows, boxes_for_bullets, boxes_for_hyphens, emoji_for_bullets, high_bullets, letters_for_signs, small_bullets, unseen_signs
 from tables import dark_corners, high_headers, tables_within_cells, uneven_rows
 from texts import black_letters, clear_letters, colourless_links, halved_links, high_capitals, lone_letters, torn_words, unwanted_links, wide_marks
@@ -49,6 +49,7 @@ FAULTS = (
     lost_spaces,
     kept_edges,
     single_lines,
+    unbroken_lines,
     close_paragraphs,
     black_letters,
     clear_letters,

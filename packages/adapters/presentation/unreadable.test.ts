@@ -139,6 +139,10 @@ const FAULTS = {
     `${inSmallFrame('normAutofit', '<a:r />')}${inSmallFrame('normAutofit', '')}`,
     `${inSmallFrame('normAutofit', '<a:r />')}${inSmallFrame('noAutofit', '')}`,
   ],
+  'a line that may be longer than its frame': [
+    '<a:bodyPr wrap="none"><a:spAutoFit /></a:bodyPr>',
+    '<a:bodyPr wrap="none"><a:noAutofit /></a:bodyPr>',
+  ],
   'a space above the first paragraph': [
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="1000" />${paragraph}</p:txBody>`,
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="26400" />${paragraph}</p:txBody>`,
