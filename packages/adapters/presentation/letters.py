@@ -17,6 +17,7 @@ CLOSEST = {
     **dict.fromkeys(('Calibri', '-apple-system', 'Google Sans', 'Söhne', 'ui-sans-serif'), 'Carlito'),
     **dict.fromkeys(('Calisto MT', 'Sitka'), 'Caladea'),
     'Book Antiqua': 'P052',
+    **dict.fromkeys(('Comic Sans', 'Impact'), 'Liberation Sans'),  # Where none could be made.
     **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name and name not in MALGUN},
     'Century Schoolbook': 'C059',  # Unlike "Century" it has bold letters of its own, which are wider.
     'Lucida Grande': 'Wide as Lucida Sans',
