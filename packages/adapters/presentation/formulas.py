@@ -3,6 +3,8 @@
 from copy import deepcopy
 from xml.etree.ElementTree import Element
 
+from elements import find
+
 HEIGHTS = {'m:sub': '-25000', 'm:lim': '-25000', 'm:sup': '30000', 'm:deg': '30000'}
 
 
@@ -35,7 +37,12 @@ def letters_in(formula, height='0'):
 
 
 def unseen_formulas(part):
-    """Their letters take their place."""
+    """Their letters take their place. Newer offices would leave out all of a text that is for programs that know formulas."""
+    for either in part.iter('mc:AlternateContent'):
+        text = find(either, 'mc:Choice')
+        if text is not None and next(text.iter('a14:m'), None) is not None:
+            text.tag = 'mc:Fallback'
+            either[:] = [text]
     for paragraph in part.iter('a:p'):
         for formula in [formula for formula in paragraph if formula.tag == 'a14:m']:
             look, runs = next(formula.iter('a:rPr'), Element('a:rPr')), []

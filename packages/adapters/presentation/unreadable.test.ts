@@ -232,6 +232,10 @@ const FAULTS = {
     '<a:p><a14:m><m:f><m:num><m:sSub><m:e><m:t>a</m:t></m:e><m:sub><m:t>1</m:t></m:sub></m:sSub></m:num><m:den><m:t>b+c</m:t></m:den></m:f></a14:m></a:p>',
     inLetters(['a'], ['1', -25_000], ['/'], ['('], ['b+c'], [')']),
   ],
+  'a text with a formula, for programs that know these': [
+    '<mc:AlternateContent><mc:Choice><a:p><a14:m><m:t>x</m:t></a14:m></a:p></mc:Choice><mc:Fallback /></mc:AlternateContent>',
+    `<mc:AlternateContent><mc:Fallback>${inLetters(['x'])}</mc:Fallback></mc:AlternateContent>`,
+  ],
   'a square in an exponent': [
     '<a:p><a14:m><m:e><m:t>e</m:t></m:e><m:sup><m:e><m:t>x</m:t></m:e><m:sup><m:t>2</m:t></m:sup></m:sup></a14:m></a:p>',
     inLetters(['e'], ['x', 30_000], ['^', 30_000], ['2', 30_000]),
