@@ -10,6 +10,7 @@ import unreadable
 from elements import find, links_of, parse, put_outlines_aside, put_outlines_back, to_xml
 from handwriting import keep_handwriting
 from sizes import design_of, keep_sizes, styles_in
+from tables import add_styles
 from tabs import has_tabs, keep_tabs
 
 DRAWN = re.compile(r'ppt/(presentation|tableStyles|(slides|slideLayouts|slideMasters|theme)/[^/]+|diagrams/drawing[^/]+|charts/chart[^/]+)\.xml')
@@ -38,6 +39,7 @@ class Deck:
         self.answers = {}  # Of each part to all questions.
         self.slides = []  # Their answers, as they follow each other.
         self.is_understood = True  # Each part of it.
+        self.table_styles = set()  # By the names that tables have for them.
         self.sizes_in_tables = {}  # Of letters that have none of their own, by master.
         self.has_moving_pictures = False
         self.is_own = False  # Written by such an office itself, which knows how high it has made its texts.
@@ -70,6 +72,7 @@ class Deck:
         if (usual := find(part, 'p:txStyles', 'p:otherStyle', 'a:lvl1pPr', 'a:defRPr')) is not None:
             self.sizes_in_tables[name] = int(usual.get('sz', 1800))
         is_changed = unreadable.mend(part, links, self.size_in_tables(name, package), self.office_version, self.languages, self.is_own)
+        self.table_styles |= {style.text for style in part.iter('a:tableStyleId') if style.text}
         with contextlib.suppress(Exception):
             if name.startswith('ppt/slides/'):
                 is_changed |= keep_handwriting(part, name, package)
@@ -81,6 +84,8 @@ class Deck:
                 for text in filter(has_tabs, part.iter('p:txBody')):
                     keep_tabs(text, [self.style], self.office_version)
                     is_changed = True
+            elif name == 'ppt/tableStyles.xml':
+                is_changed |= add_styles(part, self.table_styles)
         if is_changed:
             self.changed[name] = put_outlines_back(to_xml(part), outlines)
         return {ask: ask(part) for ask in QUESTIONS}

@@ -52,6 +52,17 @@ test('lines of a table are as high as the letters that its master has for it, no
   expect(await read(deck, heights)).toEqual(['1200', '3600'])
 })
 
+test('a table whose style nobody has is plain: newer offices would end at it', async () => {
+  const [ofDeck, ofPowerPoint, unknown] = ['{0A40773F-1392}', '{5C22544A-7EE6}', '{12345678-AAAA}']
+  const tables = [ofDeck, ofPowerPoint, unknown].map((style) => `<a:tableStyleId>${style}</a:tableStyleId>`)
+  const entries = {
+    'ppt/slides/slide1.xml': `<p:sld>${tables.join('')}<a:tableStyleId/></p:sld>`,
+    'ppt/tableStyles.xml': `<a:tblStyleLst><a:tblStyle styleId="${ofDeck}"/></a:tblStyleLst>`,
+  }
+  const styles = `[style.get('styleId') for part in changed for style in parse(part)]`
+  expect(await read({ slides: [{}], entries }, styles)).toEqual([ofDeck, unknown])
+})
+
 test('words can be read below a marker', async () => {
   const strokes = (link: string) =>
     `<mc:AlternateContent><mc:Choice><p:contentPart r:id="${link}"/></mc:Choice><mc:Fallback><a:blip/></mc:Fallback></mc:AlternateContent>`

@@ -12,6 +12,15 @@ WIDTH = 70  # Of a letter of a hundredth of a point: a bit more than half of its
 NARROW = 50  # Hardly any text has narrower ones.
 LINE = 152
 
+# So begin the names of PowerPoint's own styles. Offices know them, and decks need not have them.
+OWN_STYLES = '''
+    00A15C55 0505E3EF 0660B408 073A0DAA 08FB837D 0E3FDE45 10A1B5D5 125E5076 16D9F66E 17292A2E 18603FDC 1E171933 1FECB4D8 21E4AEA4 22838BEF 284E427A 2A488322
+    2D5ABB26 306799F8 327F97BB 35758FB7 37CE84F3 3B4B98B0 3C2FFA5D 46F890A9 5202B0CA 5940675A 5A111915 5C22544A 5DA37D80 5FD0F851 616DA210 638B1855 68D230F3
+    69012ECD 69C7853C 69CF1AB2 6E25E649 72833802 74C1A8A3 775DCB02 793D81CF 7DF18680 7E9639D4 85BE263C 8799B23B 8A107856 8EC20E35 8FD4443E 912C8C85 91EBBBCC
+    93296810 9D7B26C5 9DCAF9ED AF606853 B301B821 BC89EF96 BDBED569 C083E6E3 C4B1156A D03447BB D113A9D2 D27102A9 D7AC3CCA E269D01E E8034E78 E8B1032C E929F9F4
+    EB344D84 EB9631B5 ED083AE6 F2DE63D5 F5AB1C69 FABFCF23
+'''.split()
+
 
 def uneven_rows(part, usual_size):
     """PowerPoint makes lines 1.2 times as high as their letters. In tables the office would make them as high as their font asks for: with
@@ -33,6 +42,14 @@ def uneven_rows(part, usual_size):
                 lines = parse(f'<a:lnSpc><a:spcPts val="{round(sizes.pop() * share * 0.012)}"/></a:lnSpc>')
                 look[:] = [lines, *(part for part in look if part is not spacing)]
                 yield paragraph
+
+
+def add_styles(part, named):
+    """Newer offices end at a table whose style neither they nor the deck have, as in decks that were put together of others. It is plain."""
+    known = {style.get('styleId') for style in part.iter('a:tblStyle')}
+    unknown = [name for name in sorted(named - known) if name[1:9] not in OWN_STYLES]
+    part.extend(Element('a:tblStyle', styleId=name, styleName='') for name in unknown)
+    return len(unknown) > 0
 
 
 def dark_corners(part):
