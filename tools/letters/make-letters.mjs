@@ -22,6 +22,7 @@ const KANA = [
   codes(0x30a1, 0x30f6),
   codes(0x30fb, 0x30fc),
 ].flat()
+const KOREAN = [...codes(0x3131, 0x3163), ...codes(0xac00, 0xd7a3)]
 /** European letters and punctuation. All else comes from other fonts of the system. */
 const LATIN = [...codes(0x20, 0x3ff), ...codes(0x1e00, 0x218f)]
 const RUSSIAN = codes(0x400, 0x52f)
@@ -51,23 +52,17 @@ function thicken(line, by) {
   }
 }
 
-/** Narrow Japanese letters out of a font where each fills a square. */
-function kanaOf({ free, widths }, units) {
+/** Japanese letters out of a font where each fills a square, or Korean ones that are all equally wide. */
+function asianLettersOf({ free, widths }, units) {
   const file = readFileSync(free)
   // The Japanese font is the first of several in this file. The reader wants its head where files with only one have theirs.
   const head = file.readUInt32BE(12)
   file.copy(file, 0, head, head + 12 + 16 * file.readUInt16BE(head + 4))
   const font = parse(file.buffer, { lowMemory: true })
   const pathOf = (letter) => font.charToGlyph(letter).path
-  const sizes = new Map(KANA.map((code, index) => [String.fromCodePoint(code), widths[index]]))
   const scale = units / 1000
-  return Array.from(sizes, ([letter, size]) => {
-    // "ど" begins where "と" does: its two dots lie over what follows.
-    const [plain] = letter.normalize('NFD')
-    const { x1, x2 } = pathOf(plain).getBoundingBox()
-    const left = (sizes.get(plain) - KANA_STRETCH * (x2 - x1)) * (KANA_LEFT[plain] ?? 0.5)
-    const edge = pathOf(letter).getBoundingBox().x1
-    const point = (x, y, onCurve) => ({ x: scale * (KANA_STRETCH * (x - edge) + left), y: scale * y, onCurve })
+  const drawn = (letter, size, stretch, left) => {
+    const point = (x, y, onCurve) => ({ x: scale * (stretch * x + left), y: scale * y, onCurve })
     const lines = []
     for (const { type, x, y, ...bend } of pathOf(letter).commands) {
       if (type === 'M') lines.push([])
@@ -75,10 +70,22 @@ function kanaOf({ free, widths }, units) {
       if (type !== 'Z') lines.at(-1).push(point(x, y, true))
     }
     return adjusting.default({ unicode: [letter.codePointAt(0)], contours: bending.default(lines), advanceWidth: scale * size })
+  }
+  if (widths.length === 1) {
+    const stretch = widths[0] / font.charToGlyph('가').advanceWidth
+    return KOREAN.map((code) => drawn(String.fromCodePoint(code), widths[0], stretch, 0))
+  }
+  const sizes = new Map(KANA.map((code, index) => [String.fromCodePoint(code), widths[index]]))
+  return Array.from(sizes, ([letter, size]) => {
+    // "ど" begins where "と" does: its two dots lie over what follows.
+    const [plain] = letter.normalize('NFD')
+    const { x1, x2 } = pathOf(plain).getBoundingBox()
+    const left = (sizes.get(plain) - KANA_STRETCH * (x2 - x1)) * (KANA_LEFT[plain] ?? 0.5)
+    return drawn(letter, size, KANA_STRETCH, left - KANA_STRETCH * pathOf(letter).getBoundingBox().x1)
   })
 }
 
-function makeFont({ name, weight, free, height, thicker, subset, widths, kana }) {
+function makeFont({ name, weight, free, height, thicker, subset, widths, asian }) {
   const font = createFont(readFileSync(free), { type: free.slice(-3), subset })
   const made = font.get()
   const units = made.head.unitsPerEm
@@ -111,7 +118,7 @@ function makeFont({ name, weight, free, height, thicker, subset, widths, kana })
     }
     glyph.advanceWidth = Math.round(size)
   }
-  if (kana) made.glyf.push(...kanaOf(kana, units))
+  if (asian) made.glyf.push(...asianLettersOf(asian, units))
   const family = `Wide as ${name}`
   const postScriptName = `${family}-${weight}`.replaceAll(' ', '')
   made.name = { fontFamily: family, fontSubFamily: 'Regular', fullName: `${family} Regular`, postScriptName }
@@ -152,15 +159,15 @@ const fonts = readFileSync(WIDTHS, 'utf8')
     return [400, 700].map((weight, index) => {
       const [free, ...widths] = (faces[index] ?? faces[0]).split(' ')
       const file = free.startsWith('urw') ? `opentype/${free}.otf` : `truetype/${free}.ttf`
-      const [japanese, ...kanaWidths] = faces[2]?.split(' ') ?? []
-      const kana = japanese && {
-        free: join(FREE_FONTS, `opentype/${japanese}-${['Regular', 'Bold'][index]}.ttc`),
-        widths: kanaWidths.map(Number),
+      const [freeAsian, ...asianWidths] = faces[2]?.split(' ') ?? []
+      const asian = freeAsian && {
+        free: join(FREE_FONTS, `opentype/${freeAsian}-${['Regular', 'Bold'][index]}.ttc`),
+        widths: asianWidths.map(Number),
       }
-      return { name, weight, free: join(FREE_FONTS, file), height, thicker, subset, widths: widths.map(Number), kana }
+      return { name, weight, free: join(FREE_FONTS, file), height, thicker, subset, widths: widths.map(Number), asian }
     })
   })
-  .filter(({ free, kana }) => existsSync(free) && (!kana || existsSync(kana.free)))
+  .filter(({ free, asian }) => existsSync(free) && (!asian || existsSync(asian.free)))
 const fileOf = ({ name, weight }) => `${name}-${weight}.ttf`
 
 const folder = process.argv[2]
@@ -169,7 +176,9 @@ const wanted = new Set(fonts.map(fileOf))
 for (const file of readdirSync(folder)) if (file.endsWith('.ttf') && !wanted.has(file)) rmSync(join(folder, file))
 for (const font of fonts) {
   const path = join(folder, fileOf(font))
-  const changed = Math.max(...[font.free, font.kana?.free ?? font.free, WIDTHS, SCRIPT].map((source) => statSync(source).ctimeMs))
+  const changed = Math.max(
+    ...[font.free, font.asian?.free ?? font.free, WIDTHS, SCRIPT].map((source) => statSync(source).ctimeMs),
+  )
   if (existsSync(path) && statSync(path).mtimeMs > changed) continue
   // One that is broken off must not pass for a whole one: whoever looks for fonts leaves out hidden files.
   const unfinished = join(folder, `.${process.pid}`)

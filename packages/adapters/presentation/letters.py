@@ -6,8 +6,6 @@ import pathlib
 # above, also when a test starts the office from its sources.
 MADE_FONTS = [parent / 'build/letters' for parent in pathlib.Path(__file__).parents]
 MADE = sorted({path.stem.split('-')[0] for folder in MADE_FONTS for path in folder.glob('*.ttf')})
-# The system has their Korean letters. To look for each of them in a font that has only Latin ones would take the office twice as long.
-MALGUN = '맑은 고딕', 'Malgun Gothic'
 # Their names don't say that they are narrow.
 NARROW = 'Anton', 'Bebas', 'Haettenschweiler', 'Niagara', 'Onyx', 'Oswald', 'Playbill'
 # The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
@@ -18,7 +16,8 @@ CLOSEST = {
     **dict.fromkeys(('Calisto MT', 'Sitka'), 'Caladea'),
     'Book Antiqua': 'P052',
     **dict.fromkeys(('Comic Sans', 'Impact'), 'Liberation Sans'),  # Where none could be made.
-    **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name and name not in MALGUN},
+    **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name},
+    '맑은 고딕': 'Wide as Malgun Gothic',
     'Century Schoolbook': 'C059',  # Unlike "Century" it has bold letters of its own, which are wider.
     'Lucida Grande': 'Wide as Lucida Sans',
     **dict.fromkeys(('Angsana', 'Browallia', 'TH Sarabun'), 'Wide as Cordia'),
@@ -62,7 +61,6 @@ def font_rules():
         for letters, how, names, other in (
             ('', 'contains', WITH_SERIFS, 'serif'),
             (latin, 'eq', HALF_WIDE, 'Noto Sans Mono CJK SC'),
-            (latin, 'eq', MALGUN, 'Wide as Malgun Gothic'),
         )
         for name in names
     )

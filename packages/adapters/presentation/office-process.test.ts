@@ -124,7 +124,8 @@ test('Latin letters of a Chinese font are half as wide as the others', async () 
 
 test.each([
   ['Meiryo UI', 'かん・図', 0.816 + 0.816 + 0.5],
-  ['맑은 고딕', '1    위', 0.546 + 4 * 0.347],
+  ['맑은 고딕', '1    図', 0.546 + 4 * 0.347],
+  ['맑은 고딕', '복지 図', 2 + 0.347],
 ])('Asian texts in "%s" are as wide as there', async (name, text, width) => {
   const asian = `</a:t></a:r><a:r><a:rPr sz="6000"><a:latin typeface="${name}"/><a:ea typeface="${name}"/></a:rPr><a:t>${text}`
   const content = await drawing({ slides: [{ text: asian }] })
