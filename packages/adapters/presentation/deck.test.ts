@@ -120,6 +120,14 @@ test('newer offices keep the space above an empty last line', async () => {
   ])
 })
 
+test('newer offices make rows lower whose lines are far apart', async () => {
+  const look = '<a:pPr><a:lnSpc><a:spcPct val="150000"/></a:lnSpc></a:pPr>'
+  const cell = `<a:tc><a:txBody><a:p>${look}<a:r><a:rPr sz="2000"/></a:r></a:p></a:txBody><a:tcPr marT="0"/></a:tc>`
+  const entries = { 'ppt/slides/slide1.xml': `<p:sld><a:tbl>${cell}</a:tbl></p:sld>` }
+  const edges = `[next(parse(part).iter('a:tcPr')).attrib for part in Deck(sys.argv[2], 25).changed.values()]`
+  expect(await read({ slides: [{}], entries }, edges)).toEqual([{ marT: '-27000', marB: '18720' }])
+})
+
 test('texts are as small as an office like ours has made them in a deck of its own', async () => {
   const slides = [{ text: 'Name:\tAda', isTitle: true, cell: 'Row' }]
   const own = { 'docProps/app.xml': '<Application>LibreOffice/7.4$Linux LibreOffice_project/40</Application>' }

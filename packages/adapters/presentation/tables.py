@@ -44,6 +44,18 @@ def uneven_rows(part, usual_size):
                 yield paragraph
 
 
+def low_first_lines(part, usual_size):
+    """Where lines are far apart PowerPoint makes the first one lower than the others. Newer offices would make it as high: last rows left the slide."""
+    for cell in part.iter('a:tc'):
+        spacing, look = find(cell, 'a:txBody', 'a:p', 'a:pPr', 'a:lnSpc', 'a:spcPct'), find(cell, 'a:tcPr')
+        further = 0 if None in (spacing, look) else percent(spacing.get('val')) - 100
+        if further > 20:
+            letters = next(cell.iter('a:rPr'), look)
+            for edge in 'marT', 'marB':
+                look.set(edge, str(round(int(look.get(edge, 45_720)) - 0.27 * further * int(letters.get('sz', usual_size)))))
+            yield cell
+
+
 def add_styles(part, named):
     """Newer offices end at a table whose style neither they nor the deck have, as in decks that were put together of others. It is plain."""
     known = {style.get('styleId') for style in part.iter('a:tblStyle')}
