@@ -62,6 +62,35 @@ def squeezed_pictures(part):
             yield window
 
 
+def unhidden_shapes(part):
+    """Lines and tables that somebody has hidden. The office hides only plain shapes."""
+    for kind in 'p:cxnSp', 'p:graphicFrame':
+        for shape in list(part.iter(kind)):
+            name = find(shape[0], 'p:cNvPr')
+            if name.get('hidden') in ('1', 'true'):
+                shape.tag, shape[:] = 'p:sp', [parse('<p:nvSpPr><p:cNvSpPr/><p:nvPr/></p:nvSpPr>'), Element('p:spPr')]
+                shape[0].insert(0, name)
+                yield shape
+
+
+def films_and_songs(part):
+    """Their pictures, and what tells of them."""
+    for picture in part.iter('p:pic'):
+        names = find(picture, 'p:nvPicPr', 'p:nvPr')
+        if names is not None and any(child.tag.endswith('File') for child in names):
+            yield picture, names
+
+
+def unhidden_songs(part):
+    """Speakers hide the pictures of some, and PowerPoint those of all that was spoken to slides. They go on playing beside the slide."""
+    hidden = {target.get('spid') for song in part.iter('p:audio') if song[0].get('showWhenStopped') == '0' for target in song.iter('p:spTgt')}
+    for picture, _ in films_and_songs(part):
+        name, frame = find(picture, 'p:nvPicPr', 'p:cNvPr'), find(picture, 'p:spPr', 'a:xfrm')
+        if frame is not None and (name.attrib.pop('hidden', '0') in ('1', 'true') or name.get('id') in hidden):
+            find(frame, 'a:off').set('x', '-' + find(frame, 'a:ext').get('cx'))
+            yield picture
+
+
 def moving_arrows(part):
     """One that ties two shapes together would leave and meet them elsewhere, and one that is bent or curved go other ways, through what is
     written there. Shapes stay as they are drawn."""

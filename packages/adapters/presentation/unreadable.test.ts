@@ -74,6 +74,10 @@ const leftEmpty = (kind: string, text: string) =>
 const inSmallFrame = (measure: string, last: string) =>
   `<p:txBody><a:bodyPr><a:${measure} /></a:bodyPr><a:p><a:r /></a:p><a:p><a:pPr />${last}</a:p></p:txBody>`
 
+const song = (left: number, file: string) =>
+  `<p:pic><p:nvPicPr><p:cNvPr id="4" /><p:nvPr><p:ph />${file}</p:nvPr></p:nvPicPr><p:blipFill><a:blip /></p:blipFill><p:spPr><a:xfrm><a:off x="${left}" /><a:ext cx="60" /></a:xfrm></p:spPr></p:pic>`
+const spoken = '<p:audio><p:cMediaNode showWhenStopped="0"><p:spTgt spid="4" /></p:cMediaNode></p:audio>'
+
 const inPattern = (dots: string) =>
   `<p:grpSp><p:grpSpPr><a:xfrm><a:chOff x="100" y="100" /><a:chExt cx="500" cy="500" /></a:xfrm></p:grpSpPr>${dots}</p:grpSp>`
 const dot = (place: number, size: number, length: number, points: string) =>
@@ -219,6 +223,11 @@ const FAULTS = {
     '<p:cxnSp><p:spPr><a:prstGeom prst="curvedConnector3" /></p:spPr></p:cxnSp>',
     '<p:sp><p:spPr><a:prstGeom prst="curvedConnector3" /></p:spPr></p:sp>',
   ],
+  'a table that somebody has hidden': [
+    '<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="3" hidden="1" /></p:nvGraphicFramePr><p:xfrm /></p:graphicFrame>',
+    '<p:sp><p:nvSpPr><p:cNvPr id="3" hidden="1" /><p:cNvSpPr /><p:nvPr /></p:nvSpPr><p:spPr /></p:sp>',
+  ],
+  'what was spoken to a slide': [song(100, '<a:audioFile />') + spoken, song(-60, '<a:audioFile />') + spoken],
   'a picture that fills a turned shape': [
     `<p:sp><p:nvSpPr><p:cNvSpPr /></p:nvSpPr><p:spPr>${turned}${outline}<a:blipFill><a:blip />${beyond}</a:blipFill></p:spPr></p:sp>`,
     `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:blip />${missing}</p:blipFill><p:spPr>${turned}<a:prstGeom prst="rect" /></p:spPr></p:pic>`,
