@@ -51,7 +51,7 @@ class Deck:
             self.languages = Counter()  # Of the texts on slides.
             for name in sorted(package.namelist()):  # Designs come before the slides, and themes after them.
                 if DRAWN.fullmatch(name):
-                    self.answers[name] = self.read(name, package, links)
+                    self.answers[name] = self.read(name, package, links, is_printed)
                 elif name.lower().endswith('.gif'):
                     self.has_moving_pictures = True
                     if is_printed:
@@ -61,7 +61,7 @@ class Deck:
                                 self.changed[name] = still
             self.slides = [self.answers[name] for name in slides_in(package)]
 
-    def read(self, name, package, links):
+    def read(self, name, package, links, is_printed):
         """Keeps the part if it had to be changed, and answers the questions."""
         try:
             xml, outlines = put_outlines_aside(package.read(name))
@@ -71,7 +71,8 @@ class Deck:
             return {ask: ask(Element('p:sld')) for ask in QUESTIONS}
         if (usual := find(part, 'p:txStyles', 'p:otherStyle', 'a:lvl1pPr', 'a:defRPr')) is not None:
             self.sizes_in_tables[name] = int(usual.get('sz', 1800))
-        is_changed = unreadable.mend(part, links, self.size_in_tables(name, package), self.office_version, self.languages, self.is_own)
+        size = self.size_in_tables(name, package)
+        is_changed = unreadable.mend(part, links, size, self.office_version, self.languages, self.is_own, is_printed)
         self.table_styles |= {style.text for style in part.iter('a:tableStyleId') if style.text}
         with contextlib.suppress(Exception):
             if name.startswith('ppt/slides/'):

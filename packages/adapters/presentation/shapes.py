@@ -91,6 +91,14 @@ def unhidden_songs(part):
             yield picture
 
 
+def boxes_for_films(part):
+    """Nothing plays in print, and films would stand upright and without their frames, songs on a dark box."""
+    for picture, names in films_and_songs(part):
+        if find(picture, 'p:blipFill', 'a:blip') is not None:
+            names[:] = [child for child in names if child.tag == 'p:ph']
+            yield picture
+
+
 def moving_arrows(part):
     """One that ties two shapes together would leave and meet them elsewhere, and one that is bent or curved go other ways, through what is
     written there. Shapes stay as they are drawn."""

@@ -11,6 +11,7 @@ from charts import foreign_formats, hidden_areas, squeezed_names, thick_rings
 from fonts import copied_letters, numbered_letters, unnamed_fonts, wide_kana
 from formulas import unseen_formulas
 from shapes import (
+    boxes_for_films,
     dark_pictures,
     flat_areas,
     grey_pictures,
@@ -82,7 +83,7 @@ FAULTS = (
 )
 
 
-def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(), is_own=False):
+def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(), is_own=False, is_printed=False):
     """Whether there was something to mend. The size is that of letters that have none of their own, the languages are those on all slides. In a deck
     that such an office has written itself texts and rows are as high as it makes them."""
     sized = (partial(fault, usual_size=usual_size) for fault in (high_headers, uneven_rows))
@@ -91,6 +92,8 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
         faults.append(high_capitals)
     elif not is_own:
         faults.append(partial(low_first_lines, usual_size=usual_size))
+    if is_printed:
+        faults.append(boxes_for_films)
     faults.append(halved_links if with_links else unwanted_links)
     mended = 0
     for fault in faults:

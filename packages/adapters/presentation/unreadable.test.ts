@@ -10,7 +10,7 @@ from unreadable import mend
 fonts.installed_fonts = lambda: ['cmu serif']
 for part in json.load(sys.stdin):
     slide = parse('<p:sld>' + part + '</p:sld>')
-    mend(slide, with_links=False)
+    mend(slide, with_links=False, is_printed=True)
     print(to_xml(slide).decode().split('p:sld>')[1][:-2], end='\\0')
 `
 
@@ -227,7 +227,8 @@ const FAULTS = {
     '<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="3" hidden="1" /></p:nvGraphicFramePr><p:xfrm /></p:graphicFrame>',
     '<p:sp><p:nvSpPr><p:cNvPr id="3" hidden="1" /><p:cNvSpPr /><p:nvPr /></p:nvSpPr><p:spPr /></p:sp>',
   ],
-  'what was spoken to a slide': [song(100, '<a:audioFile />') + spoken, song(-60, '<a:audioFile />') + spoken],
+  'a song in print': [song(100, '<a:audioFile /><p:extLst />'), song(100, '')],
+  'what was spoken to a slide': [song(100, '<a:audioFile />') + spoken, song(-60, '') + spoken],
   'a picture that fills a turned shape': [
     `<p:sp><p:nvSpPr><p:cNvSpPr /></p:nvSpPr><p:spPr>${turned}${outline}<a:blipFill><a:blip />${beyond}</a:blipFill></p:spPr></p:sp>`,
     `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:blip />${missing}</p:blipFill><p:spPr>${turned}<a:prstGeom prst="rect" /></p:spPr></p:pic>`,
