@@ -6,6 +6,13 @@ import pathlib
 # above, also when a test starts the office from its sources.
 MADE_FONTS = [parent / 'build/letters' for parent in pathlib.Path(__file__).parents]
 MADE = sorted({path.stem.split('-')[0] for folder in MADE_FONTS for path in folder.glob('*.ttf')})
+# The system has these by yet another name, which would make lines of Latin letters higher. Only those are made: to look for each Asian
+# letter in a font that lacks it would take the office twice as long.
+LANGUAGES = 'CJK', 'HK', 'JP', 'KR', 'SC', 'TC'
+ONLY_LATIN = {
+    'Source Han Sans': ('思源黑', '源ノ角', '본고딕', *(f'Noto Sans {name}' for name in LANGUAGES)),
+    'Source Han Serif': ('思源宋', '源ノ明', '본명조', *(f'Noto Serif {name}' for name in LANGUAGES)),
+}
 # Their names don't say that they are narrow.
 NARROW = 'Anton', 'Bebas', 'Haettenschweiler', 'Niagara', 'Onyx', 'Oswald', 'Playbill'
 # The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
@@ -16,7 +23,7 @@ CLOSEST = {
     **dict.fromkeys(('Calisto MT', 'Sitka'), 'Caladea'),
     'Book Antiqua': 'P052',
     **dict.fromkeys(('Comic Sans', 'Impact'), 'Liberation Sans'),  # Where none could be made.
-    **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name},
+    **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name and name not in ONLY_LATIN},
     '맑은 고딕': 'Wide as Malgun Gothic',
     'Century Schoolbook': 'C059',  # Unlike "Century" it has bold letters of its own, which are wider.
     'Lucida Grande': 'Wide as Lucida Sans',
@@ -31,7 +38,7 @@ CLOSEST = {
     **dict.fromkeys((' Console', 'Menlo', 'Sans Typewriter'), 'DejaVu Sans Mono'),
 }
 # Asian fonts with serifs, or close to these. The system knows few of them by the names that decks have for them.
-WITH_SERIFS = '宋', '楷', 'Song', 'Kaiti', '明朝', 'Mincho', '明體', 'MingLiU', 'DFKai', '바탕', '명조', 'Batang'
+WITH_SERIFS = '宋', '楷', 'Song', 'Kaiti', '明朝', 'Mincho', '明體', 'MingLiU', 'DFKai', '바탕', '명조', 'Batang', 'Han Serif', 'Noto Serif'
 # Latin letters and digits are half as wide as all others in these. The system would take much wider ones.
 HALF_WIDE = (
     *('黑体', '宋体', '新宋体', '楷体', '楷体_GB2312', '仿宋', '仿宋_GB2312', '隶书', '幼圆', 'SimHei', 'SimSun', 'NSimSun', 'KaiTi', 'FangSong'),
@@ -59,6 +66,7 @@ def font_rules():
         f'<match>{letters}<test name="family" qual="first" compare="{how}"><string>{name}</string></test>'
         f'<edit name="family" mode="append" binding="same"><string>{other}</string></edit></match>'
         for letters, how, names, other in (
+            *((latin, 'contains', (name, *others), f'Wide as {name}') for name, others in ONLY_LATIN.items()),
             ('', 'contains', WITH_SERIFS, 'serif'),
             (latin, 'eq', HALF_WIDE, 'Noto Sans Mono CJK SC'),
         )

@@ -126,6 +126,8 @@ test.each([
   ['Meiryo UI', 'かん・図', 0.816 + 0.816 + 0.5],
   ['맑은 고딕', '1    図', 0.546 + 4 * 0.347],
   ['맑은 고딕', '복지 図', 2 + 0.347],
+  ['Noto Serif KR', 'W복', 1.045],
+  ['Noto Serif KR', '복W', 0.966],
 ])('Asian texts in "%s" are as wide as there', async (name, text, width) => {
   const asian = `</a:t></a:r><a:r><a:rPr sz="6000"><a:latin typeface="${name}"/><a:ea typeface="${name}"/></a:rPr><a:t>${text}`
   const content = await drawing({ slides: [{ text: asian }] })
