@@ -128,6 +128,11 @@ test('newer offices make rows lower whose lines are far apart', async () => {
   expect(await read({ slides: [{}], entries }, edges)).toEqual([{ marT: '-27000', marB: '18720' }])
 })
 
+test('newer offices draw no lines in a table without a style', async () => {
+  const answer = `[b'{2D5ABB26-0587-4C30-8999-92F81FD0307C}' in part for part in Deck(sys.argv[2], 25).changed.values()]`
+  expect(await read({ slides: [{ cell: 'Row' }] }, answer)).toEqual([true])
+})
+
 test('texts are as small as an office like ours has made them in a deck of its own', async () => {
   const slides = [{ text: 'Name:\tAda', isTitle: true, cell: 'Row' }]
   const own = { 'docProps/app.xml': '<Application>LibreOffice/7.4$Linux LibreOffice_project/40</Application>' }

@@ -20,6 +20,7 @@ OWN_STYLES = '''
     93296810 9D7B26C5 9DCAF9ED AF606853 B301B821 BC89EF96 BDBED569 C083E6E3 C4B1156A D03447BB D113A9D2 D27102A9 D7AC3CCA E269D01E E8034E78 E8B1032C E929F9F4
     EB344D84 EB9631B5 ED083AE6 F2DE63D5 F5AB1C69 FABFCF23
 '''.split()
+NO_LINES = '{2D5ABB26-0587-4C30-8999-92F81FD0307C}'
 
 
 def uneven_rows(part, usual_size):
@@ -62,6 +63,14 @@ def add_styles(part, named):
     unknown = [name for name in sorted(named - known) if name[1:9] not in OWN_STYLES]
     part.extend(Element('a:tblStyle', styleId=name, styleName='') for name in unknown)
     return len(unknown) > 0
+
+
+def boxed_cells(part):
+    """Newer offices would draw black lines around each cell of a table that names no style."""
+    for look in part.iter('a:tblPr'):
+        if not getattr(find(look, 'a:tableStyleId'), 'text', None):
+            look.append(Element('a:tableStyle', styleId=NO_LINES, styleName=''))
+            yield look
 
 
 def dark_corners(part):
