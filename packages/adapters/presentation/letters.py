@@ -15,13 +15,20 @@ ONLY_LATIN = {
 }
 # Their names don't say that they are narrow.
 NARROW = 'Anton', 'Bebas', 'Haettenschweiler', 'Niagara', 'Onyx', 'Oswald', 'Playbill'
+# Only some decks tell, as "panose", that a font has serifs, and the office doesn't listen.
+WITH_LATIN_SERIFS = (
+    *('Baskerville', 'Bell MT', 'Bembo', 'Bodoni', 'Californian', 'Caslon', 'Centaur', 'Dante', 'Didot', 'Footlight', 'Goudy'),
+    *('High Tower', 'Minion', 'Perpetua', 'Sabon', 'Sagona', 'Sylfaen', 'Walbaum'),
+)
 # The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
 # for code letters that don't stand below each other. Where two parts fit, the later counts.
 CLOSEST = {
     # As wide, also for "Calibri (Body)". PowerPoint takes it for the others, too: texts from web pages name them.
     **dict.fromkeys(('Calibri', '-apple-system', 'Google Sans', 'Söhne', 'ui-sans-serif'), 'Carlito'),
     **dict.fromkeys(('Calisto MT', 'Sitka'), 'Caladea'),
-    'Book Antiqua': 'P052',
+    **dict.fromkeys(('Book Antiqua', 'Playfair', 'PT Serif', 'Source Serif'), 'P052'),
+    'Monotype Corsiva': 'Z003',
+    **dict.fromkeys(WITH_LATIN_SERIFS, 'Liberation Serif'),
     **dict.fromkeys(('Comic Sans', 'Impact'), 'Liberation Sans'),  # Where none could be made.
     **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name and name not in ONLY_LATIN},
     '맑은 고딕': 'Wide as Malgun Gothic',
