@@ -12,6 +12,7 @@ LANGUAGES = 'CJK', 'HK', 'JP', 'KR', 'SC', 'TC'
 ONLY_LATIN = {
     'Source Han Sans': ('思源黑', '源ノ角', '본고딕', *(f'Noto Sans {name}' for name in LANGUAGES)),
     'Source Han Serif': ('思源宋', '源ノ明', '본명조', *(f'Noto Serif {name}' for name in LANGUAGES)),
+    'Source Sans': (),  # Chinese decks from Google have it for all letters.
 }
 # Their names don't say that they are narrow.
 NARROW = 'Anton', 'Bebas', 'Haettenschweiler', 'Niagara', 'Onyx', 'Oswald', 'Playbill'

@@ -76,7 +76,11 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
   await fontsOf(
     '</a:t></a:r><a:r><a:rPr lang="th-TH"><a:latin typeface="TH Sarabun New"/><a:cs typeface="TH Sarabun New"/></a:rPr><a:t>ก2',
   )
-  expect(readFileSync(pdf, 'latin1').match(/\/Widths.*/g)).toEqual(['/Widths[0 419 ]', '/Widths[0 389 ]'])
+  expect(
+    readFileSync(pdf, 'latin1')
+      .match(/\/Widths.*/g)
+      ?.toSorted(),
+  ).toEqual(['/Widths[0 389 ]', '/Widths[0 419 ]'])
   // An emoji would leave a hole.
   expect(await fontsOf('شركة © 2026')).not.toContain('NotoColorEmoji')
 })
