@@ -165,6 +165,17 @@ test('lines of Asian letters are as high in a table as the office makes their ce
   expect(await linesOf('</a:t></a:r><a:r><a:rPr lang="th-TH"><a:cs typeface="Cordia New"/></a:rPr><a:t>ก')).toEqual(chinese)
 })
 
+test('lines of Asian letters are no higher in a text that may shrink', async () => {
+  const text = `</a:t></a:r></a:p></p:txBody></p:sp>
+    <p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>
+    <p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="9999999" cy="5999999"/></a:xfrm><a:prstGeom prst="rect"/></p:spPr>
+    <p:txBody><a:bodyPr><a:normAutofit/></a:bodyPr><a:p><a:r><a:t>图</a:t></a:r></a:p><a:p><a:r><a:t>图`
+  const content = await drawing({ slides: [{ text }] })
+  const [first = 0, second = 0] = Array.from(content.matchAll(/(\S+) Td/g), ([, height]) => Number(height))
+  const letters = 18
+  expect(first - second).toBeCloseTo(1.2 * letters, 0)
+})
+
 test('the dot between Japanese words is as wide as their letters', async () => {
   const begins = async (text: string) => {
     const japanese = `</a:t></a:r><a:r><a:rPr lang="ja-JP" sz="6000"/><a:t>${text}`

@@ -48,6 +48,15 @@ def has_asian_letters(slide):
     return any(re.search('[\u0900-\u109F\u1780-\u17FF\u3040-\u9FFF\uAC00-\uD7A3]', letters.text or '') for letters in slide.iter('a:t'))
 
 
+def measure_text(opened):
+    """Texts that may shrink are drawn with lines as high as in whatever other text the office has measured last: in a deck without any they
+    came a fifth too high."""
+    page, text = opened.DrawPages.getByIndex(0), opened.createInstance('com.sun.star.drawing.TextShape')
+    page.add(text)
+    text.String = 'A'
+    page.remove(text)
+
+
 def load(deck, **how):
     refuser = Refuser()
     with contextlib.suppress(Exception):  # Then it reads what it can.
@@ -70,7 +79,9 @@ def load(deck, **how):
     usual.ParaIsHangingPunctuation = True
     # The office makes cells as high as this asks for, but would draw higher lines of Asian letters in them: the last ones were cut off, and
     # the marks above Thai ones in the first.
-    usual.FontIndependentLineSpacing = any(slide[has_asian_letters] for slide in deck.slides)
+    if any(slide[has_asian_letters] for slide in deck.slides):
+        usual.FontIndependentLineSpacing = True
+        measure_text(opened)
     for slide in deck.pages(opened, has_word_art) if deck.slides else ():
         keep_letters(slide)
     return opened
