@@ -208,6 +208,21 @@ def unwanted_shadows(part):
                 yield shape
 
 
+def missing_shadows(part):
+    """A group throws one as a whole. That of its lowest shape is the same where the others lie on it, otherwise each throws its own."""
+    for group in part.iter('p:grpSp'):
+        whole = find(group, 'p:grpSpPr')
+        effects = find(whole, 'a:effectLst')
+        looks = [look for shape in group for look in shape if look.tag in ('p:spPr', 'p:grpSpPr')]
+        if effects is not None and len(effects) > 0 and looks:
+            widest, lowest = find(whole, 'a:xfrm', 'a:chExt'), find(looks[0], 'a:xfrm', 'a:ext')
+            is_covered = all(int(lowest.get(side)) > 0.8 * int(widest.get(side)) for side in ('cx', 'cy'))
+            for look in looks[:1] if is_covered else looks:
+                if find(look, 'a:effectLst') is None:
+                    look.append(effects)
+                    yield look
+
+
 def hundreds_of_dots(part):
     """Some designs have patterns of a colour that one can see through. The office would print each dot for itself, and a slide took seconds to draw.
     One shape has them all."""

@@ -74,6 +74,10 @@ const leftEmpty = (kind: string, text: string) =>
 const inSmallFrame = (measure: string, last: string) =>
   `<p:txBody><a:bodyPr><a:${measure} /></a:bodyPr><a:p><a:r /></a:p><a:p><a:pPr />${last}</a:p></p:txBody>`
 
+const shadow = '<a:effectLst><a:outerShdw /></a:effectLst>'
+const inGroup = (...looks: readonly (readonly [width: number, effects: string])[]) =>
+  `<p:grpSp><p:grpSpPr><a:xfrm><a:chExt cx="100" cy="50" /></a:xfrm>${shadow}</p:grpSpPr>${looks.map(([width, effects]) => `<p:sp><p:spPr><a:xfrm><a:ext cx="${width}" cy="50" /></a:xfrm>${effects}</p:spPr></p:sp>`).join('')}</p:grpSp>`
+
 const song = (left: number, file: string) =>
   `<p:pic><p:nvPicPr><p:cNvPr id="4" /><p:nvPr><p:ph />${file}</p:nvPr></p:nvPicPr><p:blipFill><a:blip /></p:blipFill><p:spPr><a:xfrm><a:off x="${left}" /><a:ext cx="60" /></a:xfrm></p:spPr></p:pic>`
 const spoken = '<p:audio><p:cMediaNode showWhenStopped="0"><p:spTgt spid="4" /></p:cMediaNode></p:audio>'
@@ -278,6 +282,8 @@ const FAULTS = {
     '<dsp:sp><dsp:spPr><a:effectLst /></dsp:spPr><dsp:style><a:effectRef idx="2" /></dsp:style></dsp:sp>',
     '<dsp:sp><dsp:spPr><a:effectLst /></dsp:spPr><dsp:style><a:effectRef idx="0" /></dsp:style></dsp:sp>',
   ],
+  'the shadow of a group whose shapes lie on one': [inGroup([90, ''], [30, '']), inGroup([90, shadow], [30, ''])],
+  'the shadow of a group whose shapes lie side by side': [inGroup([45, ''], [45, '']), inGroup([45, shadow], [45, shadow])],
   'the text of a slice': ownFrame('pie'),
   'the text at the tip of a pyramid': ownFrame('trapezoid', ' rot="-10800000"'),
   'the text of a shape that was turned round': ownFrame('homePlate', ' rot="10800000"'),
