@@ -9,6 +9,7 @@ from elements import find
 WEIGHTS = {'100': ' Thin', '200': ' ExtraLight', '300': ' Light', '500': ' Medium', '600': ' SemiBold', '800': ' ExtraBold', '900': ' Black'}
 FROM_ELSEWHERE = re.compile('[^+]*-|CM|JetBrains')  # Web pages and PDF files, those of LaTeX, and editors that keep their letters to themselves.
 NARROW_KANA = 'ＭＳ Ｐ', 'MS P', 'Gothic UI', 'UI Gothic', 'HGP', 'UDP', ' NK-'
+HALF_WIDE = '-128', '-127', '-120'  # Japanese, Korean and Taiwanese fonts.
 SCRIPTS = {'ja-JP': ('Jpan', 'a:ea'), 'ko-KR': ('Hang', 'a:ea'), 'zh-CN': ('Hans', 'a:ea'), 'zh-TW': ('Hant', 'a:ea'), 'th-TH': ('Thai', 'a:cs')}
 
 
@@ -45,6 +46,16 @@ def wide_kana(part):
         font = letters.get('typeface', '')
         if any(name in font for name in NARROW_KANA):
             letters.set('typeface', f'{font}:palt')
+            yield letters
+
+
+def half_wide_letters(part):
+    """A Japanese, Korean or Taiwanese font of fixed width has Latin letters that are half as wide as the others. The office would take wider
+    ones: lines broke anew. Other Chinese fonts may only say that their width is fixed, as "迷你简菱心" does."""
+    for letters in part.iter('a:latin'):
+        is_fixed = int(letters.get('pitchFamily', 0)) % 4 == 1
+        if is_fixed and letters.get('charset') in HALF_WIDE and letters.get('typeface').lower() not in installed_fonts():
+            letters.set('typeface', 'ＭＳ ゴシック')
             yield letters
 
 

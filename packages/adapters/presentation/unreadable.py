@@ -8,7 +8,7 @@ from contextlib import suppress
 from functools import partial
 
 from charts import foreign_formats, hidden_areas, squeezed_names, thick_rings
-from fonts import copied_letters, numbered_letters, unnamed_fonts, wide_kana
+from fonts import copied_letters, half_wide_letters, numbered_letters, unnamed_fonts, wide_kana
 from formulas import unseen_formulas
 from shapes import (
     boxes_for_films,
@@ -50,6 +50,7 @@ FAULTS = (
     numbered_letters,
     copied_letters,
     wide_kana,
+    half_wide_letters,
     lost_spaces,
     kept_edges,
     single_lines,

@@ -143,6 +143,10 @@ const FAULTS = {
     '<a:rPr><a:latin typeface="CMU Serif" /></a:rPr>',
   ],
   'Japanese letters that are narrower than others': ['<a:ea typeface="MS PGothic" />', '<a:ea typeface="MS PGothic:palt" />'],
+  'Latin letters of a Taiwanese font of fixed width': [
+    '<a:latin typeface="標楷體" pitchFamily="65" charset="-120" />',
+    '<a:latin typeface="ＭＳ ゴシック" pitchFamily="65" charset="-120" />',
+  ],
   'a text that is higher than its frame by an empty line': [
     `${inSmallFrame('normAutofit', '<a:r />')}${inSmallFrame('normAutofit', '')}`,
     `${inSmallFrame('normAutofit', '<a:r />')}${inSmallFrame('noAutofit', '')}`,
