@@ -125,7 +125,7 @@ test('newer offices make rows lower whose lines are far apart', async () => {
   const cell = `<a:tc><a:txBody><a:p>${look}<a:r><a:rPr sz="2000"/></a:r></a:p></a:txBody><a:tcPr marT="0"/></a:tc>`
   const entries = { 'ppt/slides/slide1.xml': `<p:sld><a:tbl>${cell}</a:tbl></p:sld>` }
   const edges = `[next(parse(part).iter('a:tcPr')).attrib for part in Deck(sys.argv[2], 25).changed.values()]`
-  expect(await read({ slides: [{}], entries }, edges)).toEqual([{ marT: '-27000', marB: '18720' }])
+  expect(await read({ slides: [{}], entries }, edges)).toMatchObject([{ marT: '-27000', marB: '18720' }])
 })
 
 test('newer offices draw no lines in a table without a style', async () => {

@@ -115,6 +115,14 @@ def high_headers(part, usual_size):
                     yield cell
 
 
+def narrow_columns(part):
+    """A double click makes a column as wide as its longest word. The office would break a word that just fits."""
+    for look in part.iter('a:tcPr'):
+        if look.get('vert', 'horz') == 'horz':
+            look.set('marR', str(max(0, int(look.get('marR', 91_440)) - 2540)))
+            yield look
+
+
 def picture_behind(table):
     """PowerPoint's own one of a table with formulas. Their cells are windows on it."""
     size, columns = find(table, 'p:xfrm', 'a:ext'), [*table.iter('a:gridCol')]

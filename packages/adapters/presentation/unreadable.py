@@ -32,7 +32,7 @@ from shapes import (
 )
 from spaces import close_paragraphs, empty_lines, growing_frames, kept_edges, lost_spaces, single_lines, unbroken_lines
 from symbols import boxes_for_arrows, boxes_for_bullets, boxes_for_hyphens, emoji_for_bullets, high_bullets, letters_for_signs, small_bullets, unseen_signs
-from tables import boxed_cells, dark_corners, high_headers, low_first_lines, tables_within_cells, uneven_rows
+from tables import boxed_cells, dark_corners, high_headers, low_first_lines, narrow_columns, tables_within_cells, uneven_rows
 from texts import black_letters, clear_letters, colourless_links, halved_links, high_capitals, lone_letters, torn_words, unwanted_links, wide_marks
 
 FAULTS = (
@@ -90,7 +90,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     """Whether there was something to mend. The size is that of letters that have none of their own, the languages are those on all slides. In a deck
     that such an office has written itself texts and rows are as high as it makes them."""
     sized = (partial(fault, usual_size=usual_size) for fault in (high_headers, uneven_rows))
-    faults = [partial(unnamed_fonts, languages=languages), *(() if is_own else (growing_frames, empty_lines, *sized)), *FAULTS]
+    faults = [partial(unnamed_fonts, languages=languages), *(() if is_own else (growing_frames, empty_lines, narrow_columns, *sized)), *FAULTS]
     if office_version < 24:
         faults.append(high_capitals)
     else:

@@ -194,6 +194,7 @@ const FAULTS = {
     withHeader(180_000, '<a:tcPr vert="vert270" />', 'Risk assessment'),
     withHeader(180_000, '<a:tcPr vert="vert270" />', 'Risk assessment'),
   ],
+  'a word that fills its column': ['<a:tcPr /><a:tcPr marR="0" />', '<a:tcPr marR="88900" /><a:tcPr marR="0" />'],
   'small capitals': ['<a:rPr sz="2000" cap="small" />', '<a:rPr sz="1600" cap="small" />'],
   'a coloured shape without height': [
     '<p:sp><p:spPr><a:xfrm><a:ext cx="9" cy="0" /></a:xfrm><a:gradFill rotWithShape="1"><a:gsLst /></a:gradFill></p:spPr></p:sp>',
