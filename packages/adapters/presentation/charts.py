@@ -57,6 +57,15 @@ def foreign_formats(part):
             yield numbers
 
 
+def unwanted_lines(part):
+    """Where somebody has moved the number of a column the office would draw a line between them. PowerPoint does so only if the deck says it."""
+    for labels in part.iter('c:dLbls'):
+        looks = {look.tag for look in labels.iter()}
+        if 'c:manualLayout' in looks and not looks & {'c:showLeaderLines', 'c15:showLeaderLines'}:
+            labels.append(Element('c:showLeaderLines', val='0'))
+            yield labels
+
+
 def squeezed_names(part):
     """What is written beside a pie would only have the room that this leaves, often that of a letter. Where lines are as they are the pie is smaller."""
     for pie in (pie for kind in ('c:pieChart', 'c:pie3DChart') for pie in part.iter(kind)):

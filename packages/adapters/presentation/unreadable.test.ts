@@ -228,6 +228,10 @@ const FAULTS = {
   ],
   'areas on two scales': [areasTo(80, 9), areasTo(80, 9)],
   'areas on nearly the same scale': [areasTo(80, 79), areasTo(80, 80, [2, 1])],
+  'a number that was moved away from its column': [
+    '<c:dLbls><c:manualLayout /></c:dLbls>',
+    '<c:dLbls><c:manualLayout /><c:showLeaderLines val="0" /></c:dLbls>',
+  ],
   'a curved arrow': [
     '<p:cxnSp><p:spPr><a:prstGeom prst="curvedConnector3" /></p:spPr></p:cxnSp>',
     '<p:sp><p:spPr><a:prstGeom prst="curvedConnector3" /></p:spPr></p:sp>',
