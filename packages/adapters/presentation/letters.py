@@ -77,6 +77,7 @@ def font_rules():
             *((latin, 'contains', (name, *others), f'Wide as {name}') for name, others in ONLY_LATIN.items()),
             ('', 'contains', WITH_SERIFS, 'serif'),
             (latin, 'eq', HALF_WIDE, 'Noto Sans Mono CJK SC'),
+            (latin, 'contains', ('Meiryo', 'メイリオ'), 'Wide as Meiryo UI'),  # All but its Japanese letters are as wide.
         )
         for name in names
     )

@@ -128,6 +128,7 @@ test('Latin letters of a Chinese font are half as wide as the others', async () 
 
 test.each([
   ['Meiryo UI', 'かん・図', 0.816 + 0.816 + 0.5],
+  ['メイリオ', 'W図', 1.001],
   ['맑은 고딕', '1    図', 0.546 + 4 * 0.347],
   ['맑은 고딕', '복지 図', 2 + 0.347],
   ['Noto Serif KR', 'W복', 1.045],
