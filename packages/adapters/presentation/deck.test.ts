@@ -128,9 +128,19 @@ test('newer offices make rows lower whose lines are far apart', async () => {
   expect(await read({ slides: [{}], entries }, edges)).toMatchObject([{ marT: '-27000', marB: '18720' }])
 })
 
-test('newer offices draw no lines in a table without a style', async () => {
-  const answer = `[b'{2D5ABB26-0587-4C30-8999-92F81FD0307C}' in part for part in Deck(sys.argv[2], 25).changed.values()]`
-  expect(await read({ slides: [{ cell: 'Row' }] }, answer)).toEqual([true])
+const inSpace = (view: string, turn: string) => `<a:camera prst="${view}"><a:rot lat="${turn}" lon="0" rev="600000" /></a:camera>`
+
+test.each([
+  [
+    'a table without a style has no lines',
+    '<a:tblPr />',
+    '<a:tblPr><a:tableStyle styleId="{2D5ABB26-0587-4C30-8999-92F81FD0307C}" styleName="" /></a:tblPr>',
+  ],
+  ['a shape stays below its text', inSpace('perspectiveAbove', '900000'), inSpace('orthographicFront', '0')],
+])('in newer offices, too, %s', async (_, written, readable) => {
+  const entries = { 'ppt/slides/slide1.xml': `<p:sld>${written}</p:sld>` }
+  const answer = `[b'<p:sld>${readable}</p:sld>' in part for part in Deck(sys.argv[2], 25).changed.values()]`
+  expect(await read({ slides: [{}], entries }, answer)).toEqual([true])
 })
 
 test('texts are as small as an office like ours has made them in a deck of its own', async () => {

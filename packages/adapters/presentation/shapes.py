@@ -198,6 +198,17 @@ def high_frames(part):
             yield shape
 
 
+def tilted_shapes(part):
+    """Newer offices would tilt them in space, but not their texts: these left them, and colours came pale or black. They only turn, as in older ones."""
+    for view in part.iter('a:camera'):
+        turns = [turn for turn in view if (turn.get('lat'), turn.get('lon')) != ('0', '0')]
+        if turns or view.get('prst') != 'orthographicFront':
+            view.set('prst', 'orthographicFront')
+            for turn in turns:
+                turn.attrib |= {'lat': '0', 'lon': '0'}
+            yield view
+
+
 def unwanted_shadows(part):
     """Those that were taken from a shape would come back from its style."""
     for space, kind in ('p', 'sp'), ('p', 'cxnSp'), ('p', 'pic'), ('dsp', 'sp'):

@@ -24,6 +24,7 @@ from shapes import (
     narrow_diagrams,
     squeezed_pictures,
     texts_over_each_other,
+    tilted_shapes,
     unhidden_shapes,
     unhidden_songs,
     unwanted_shadows,
@@ -95,7 +96,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     if office_version < 24:
         faults.append(high_capitals)
     else:
-        faults += boxed_cells, partial(low_first_lines, usual_size=usual_size)
+        faults += boxed_cells, tilted_shapes, partial(low_first_lines, usual_size=usual_size)
     if is_printed:
         faults.append(boxes_for_films)
     faults.append(halved_links if with_links else unwanted_links)
