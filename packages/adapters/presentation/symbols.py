@@ -9,17 +9,27 @@ from elements import find
 from spaces import paragraphs
 
 
-def numbered(first, last):
-    """The letters of a font by their numbers. Decks name them in two ways."""
-    return {chr(page + code) for page in (0, 0xF000) for code in range(first, last + 1)}
+def numbered(first, last, sign):
+    """The letters of a font by their numbers, and what is closest to them. Decks name them in two ways."""
+    return {chr(page + code): sign for page in (0, 0xF000) for code in range(first, last + 1)}
 
 
+# The system has the signs of "Symbol", but not by these numbers.
+NUMBERED_SIGNS = {
+    chr(number): sign
+    for first, signs in (
+        (0xF021, '!∀#∃%&∋()∗+,−./0123456789:;<=>?≅ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ[∴]⊥_‾αβχδεφγηιϕκλμνοπθρστυϖωξψζ{|}∼'),
+        (0xF0A0, '€ϒ′≤⁄∞ƒ♣♦♥♠↔←↑→↓°±″≥×∝∂•÷≠≡≈…⏐⎯↵ℵℑℜ℘⊗⊕∅∩∪⊃⊇⊄⊂⊆∈∉∠∇®©™∏√⋅¬∧∨⇔⇐⇑⇒⇓◊⟨®©™∑'),
+    )
+    for number, sign in enumerate(signs, first)
+}
 # Of fonts that the system lacks: what nothing there takes the place of, and what is closest to it.
 LACKING = {
-    'Wingdings': (numbered(0xA7, 0xA7), '▪'),  # Something does, but stands too high.
-    'Courier New': ({'o'}, '○'),  # The same.
-    'Wingdings 2': (numbered(0x84, 0x96), '•'),
-    'Wingdings 3': (numbered(0x80, 0xC4), '►'),
+    'Wingdings': numbered(0xA7, 0xA7, '▪'),  # Something does, but stands too high.
+    'Courier New': {'o': '○'},  # The same.
+    'Wingdings 2': numbered(0x84, 0x96, '•'),
+    'Wingdings 3': numbered(0x80, 0xC4, '►'),
+    'Symbol': NUMBERED_SIGNS,
 }
 
 WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
@@ -32,6 +42,7 @@ SIGNS_OF = {
     font: {chr(page + ord(letter)): sign for page in (0, 0xF000) for letter, sign in zip(letters, signs)}
     for font, letters, signs in (('Wingdings 2', 'OPRS', '✗✓☑☒'), ('Wingdings 3', 'pqrstuvwxyz{|}', '▲▼△▽◄►◁▷◣◢◤◥◂▸'))
 }
+SIGNS_OF |= {'Symbol': NUMBERED_SIGNS, 'Wingdings': {'\uF0E0': '→'}}  # Between Asian letters nothing takes the place of this arrow.
 
 
 def bullets(part):
@@ -45,10 +56,10 @@ def boxes_for_bullets(part):
     """"Frame", "Wisp" and others take theirs from fonts that the system lacks."""
     for paragraph, bullet in bullets(part):
         font = find(paragraph, 'a:buFont')
-        lacking, closest = LACKING.get('' if font is None else font.get('typeface'), ((), ''))
+        lacking = LACKING.get('' if font is None else font.get('typeface'), {})
         if bullet.get('char') in lacking:
             font.attrib = {'typeface': 'Arial'}
-            bullet.set('char', closest)
+            bullet.set('char', lacking[bullet.get('char')])
             yield paragraph
 
 
@@ -110,12 +121,13 @@ def unseen_signs(part):
             yield paragraph
 
 
-def boxes_for_arrows(part):
-    """PowerPoint makes an arrow of "-->" that only "Wingdings" has. Between Asian letters nothing takes its place."""
+def boxes_for_numbers(part):
+    """PowerPoint writes what somebody has inserted, and the arrow that it makes of "-->", by the number that this has in "Symbol" or "Wingdings"."""
     for run in part.iter('a:r'):
         font, text = find(run, 'a:rPr', 'a:sym'), find(run, 'a:t')
-        if None not in (font, text) and font.get('typeface') == 'Wingdings' and '\uF0E0' in (text.text or ''):
-            text.text = text.text.replace('\uF0E0', '→')
+        signs = {} if None in (font, text) else SIGNS_OF.get(font.get('typeface'), {})
+        for number in signs.keys() & re.findall('[\uF000-\uF0FF]', text.text or '') if signs else ():
+            text.text = text.text.replace(number, signs[number])
             yield run
 
 

@@ -32,7 +32,7 @@ from shapes import (
     written_hints,
 )
 from spaces import close_paragraphs, empty_lines, growing_frames, kept_edges, lost_spaces, single_lines, unbroken_lines
-from symbols import boxes_for_arrows, boxes_for_bullets, boxes_for_hyphens, emoji_for_bullets, high_bullets, letters_for_signs, small_bullets, unseen_signs
+from symbols import boxes_for_bullets, boxes_for_hyphens, boxes_for_numbers, emoji_for_bullets, high_bullets, letters_for_signs, small_bullets, unseen_signs
 from tables import boxed_cells, dark_corners, high_headers, low_first_lines, narrow_columns, tables_within_cells, uneven_rows
 from texts import black_letters, clear_letters, colourless_links, halved_links, high_capitals, lone_letters, torn_words, unwanted_links, wide_marks
 
@@ -43,8 +43,8 @@ FAULTS = (
     emoji_for_bullets,
     torn_words,
     lone_letters,
+    boxes_for_numbers,
     unseen_signs,
-    boxes_for_arrows,
     letters_for_signs,
     wide_marks,
     high_bullets,

@@ -115,6 +115,14 @@ const FAULTS = {
     '<a:p><a:pPr><a:buSzPts val="1000" /></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p>',
     '<a:p><a:pPr><a:buSzPct val="50000" /></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p>',
   ],
+  'a bullet by its number': [
+    '<a:pPr><a:buFont typeface="Symbol" charset="2" /><a:buChar char="\uF02D" /></a:pPr>',
+    '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="−" /></a:pPr>',
+  ],
+  'signs by their numbers': [
+    '<a:r><a:rPr><a:sym typeface="Symbol" /></a:rPr><a:t>\uF061 \uF0B3 a</a:t></a:r>',
+    '<a:r><a:rPr><a:sym typeface="Symbol" /></a:rPr><a:t>α ≥ a</a:t></a:r>',
+  ],
   'a corner that is a letter': [
     '<a:r><a:rPr><a:latin typeface="Wingdings 3" charset="2" /></a:rPr><a:t>z</a:t></a:r>',
     '<a:r><a:rPr><a:latin typeface="DejaVu Sans" /></a:rPr><a:t>◤</a:t></a:r>',
