@@ -7,6 +7,7 @@ from xml.etree.ElementTree import Element
 
 from elements import find
 from spaces import paragraphs
+from tabs import BULLETS
 
 
 def numbered(first, last, sign):
@@ -90,6 +91,24 @@ def emoji_for_bullets(part):
                 paragraph.insert(list(paragraph).index(bullet), Element('a:buFont'))
             find(paragraph, 'a:buFont').attrib = {'typeface': 'DejaVu Sans'}
             yield paragraph
+
+
+def numbers_that_go_on(part):
+    """Below a line without a bullet PowerPoint counts anew. The office does so where that line has one, be it without a sign."""
+    for shape in part.iter('p:sp'):
+        has_design = find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph') is not None  # Its lines may have bullets without saying so.
+        is_list = False
+        for line in shape.iter('a:p'):
+            if (look := find(line, 'a:pPr')) is None:
+                look = Element('a:pPr')
+            kinds = [part.tag for part in look if part.tag in BULLETS]
+            is_list |= 'a:buAutoNum' in kinds
+            is_plain = kinds == ['a:buNone'] or not kinds and not has_design
+            is_indented = look.get('indent', '' if has_design else '0') != '0'
+            if is_list and is_plain and not is_indented and any(letters.text for letters in line.iter('a:t')):
+                look[:] = [*(part for part in look if part.tag != 'a:buNone'), Element('a:buChar', char='')]
+                line[:] = [look, *(part for part in line if part is not look)]
+                yield line
 
 
 def high_bullets(part):

@@ -32,7 +32,17 @@ from shapes import (
     written_hints,
 )
 from spaces import close_paragraphs, empty_lines, growing_frames, kept_edges, lost_spaces, single_lines, unbroken_lines
-from symbols import boxes_for_bullets, boxes_for_hyphens, boxes_for_numbers, emoji_for_bullets, high_bullets, letters_for_signs, small_bullets, unseen_signs
+from symbols import (
+    boxes_for_bullets,
+    boxes_for_hyphens,
+    boxes_for_numbers,
+    emoji_for_bullets,
+    high_bullets,
+    letters_for_signs,
+    numbers_that_go_on,
+    small_bullets,
+    unseen_signs,
+)
 from tables import boxed_cells, dark_corners, high_headers, low_first_lines, narrow_columns, tables_within_cells, uneven_rows
 from texts import black_letters, clear_letters, colourless_links, halved_links, high_capitals, lone_letters, torn_words, unwanted_links, wide_marks
 
@@ -92,7 +102,8 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     """Whether there was something to mend. The size is that of letters that have none of their own, the languages are those on all slides. In a deck
     that such an office has written itself texts and rows are as high as it makes them."""
     sized = (partial(fault, usual_size=usual_size) for fault in (high_headers, uneven_rows))
-    faults = [partial(unnamed_fonts, languages=languages), *(() if is_own else (growing_frames, empty_lines, narrow_columns, *sized)), *FAULTS]
+    others = () if is_own else (growing_frames, empty_lines, narrow_columns, numbers_that_go_on, *sized)
+    faults = [partial(unnamed_fonts, languages=languages), *others, *FAULTS]
     if office_version < 24:
         faults.append(high_capitals)
     else:

@@ -52,6 +52,7 @@ const inRings = (title: string, rings: string) =>
   `<c:chart>${title}<c:autoTitleDeleted val="0" /><c:doughnutChart>${rings}<c:holeSize val="67" /></c:doughnutChart></c:chart>`
 
 const item = '<a:p><a:r><a:t>Ada</a:t></a:r></a:p>'
+const counted = '<a:pPr indent="-9"><a:buAutoNum type="arabicPeriod" /></a:pPr>'
 const paragraph = '<a:p><a:pPr><a:spcBef><a:spcPts val="200" /></a:spcBef></a:pPr></a:p>'
 
 const run = (size?: number) => `<a:r><a:rPr${size === undefined ? '' : ` sz="${size}"`} /></a:r>`
@@ -122,6 +123,10 @@ const FAULTS = {
   'signs by their numbers': [
     '<a:r><a:rPr><a:sym typeface="Symbol" /></a:rPr><a:t>\uF061 \uF0B3 a</a:t></a:r>',
     '<a:r><a:rPr><a:sym typeface="Symbol" /></a:rPr><a:t>α ≥ a</a:t></a:r>',
+  ],
+  'a sentence between two lists that count': [
+    `<p:sp><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p>${item}<a:p>${counted}</a:p></p:sp>`,
+    `<p:sp><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p><a:p><a:pPr indent="0"><a:buFont typeface="Arial" /><a:buChar char="" /></a:pPr><a:r><a:t>Ada</a:t></a:r></a:p><a:p>${counted}</a:p></p:sp>`,
   ],
   'a corner that is a letter': [
     '<a:r><a:rPr><a:latin typeface="Wingdings 3" charset="2" /></a:rPr><a:t>z</a:t></a:r>',
