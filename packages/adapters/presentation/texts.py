@@ -76,6 +76,15 @@ def clear_letters(part):
             yield letters
 
 
+def black_footers(part):
+    """Where that of a layout is empty the office forgets how it looks: those of slides came black, and with serifs."""
+    for shape in part.iter('p:sp'):
+        place, line = find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph'), find(shape, 'p:txBody', 'a:p')
+        if None not in (place, line) and place.get('type') == 'ftr' and not any(letters.text for letters in shape.iter('a:t')):
+            line[:] = [*(part for part in line if part.tag == 'a:pPr'), parse('<a:r><a:rPr/><a:t> </a:t></a:r>')]
+            yield shape
+
+
 COLOUR_OF_TEXT = '''<a:extLst><a:ext uri="{A12FA001-AC4F-418D-AE19-62706E023703}">
   <ahyp:hlinkClr xmlns:ahyp="http://schemas.microsoft.com/office/drawing/2018/hyperlinkcolor" val="tx"/></a:ext></a:extLst>'''
 

@@ -44,7 +44,18 @@ from symbols import (
     unseen_signs,
 )
 from tables import boxed_cells, dark_corners, high_headers, low_first_lines, narrow_columns, tables_within_cells, uneven_rows
-from texts import black_letters, clear_letters, colourless_links, halved_links, high_capitals, lone_letters, torn_words, unwanted_links, wide_marks
+from texts import (
+    black_footers,
+    black_letters,
+    clear_letters,
+    colourless_links,
+    halved_links,
+    high_capitals,
+    lone_letters,
+    torn_words,
+    unwanted_links,
+    wide_marks,
+)
 
 FAULTS = (
     boxes_for_bullets,
@@ -69,6 +80,7 @@ FAULTS = (
     close_paragraphs,
     black_letters,
     clear_letters,
+    black_footers,
     grey_pictures,
     dark_pictures,
     flat_areas,

@@ -128,6 +128,10 @@ const FAULTS = {
     `<p:sp><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p>${item}<a:p>${counted}</a:p></p:sp>`,
     `<p:sp><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p><a:p><a:pPr indent="0"><a:buFont typeface="Arial" /><a:buChar char="" /></a:pPr><a:r><a:t>Ada</a:t></a:r></a:p><a:p>${counted}</a:p></p:sp>`,
   ],
+  'a layout with an empty footer': [
+    leftEmpty('ftr', '<p:txBody><a:p><a:endParaRPr /></a:p></p:txBody>'),
+    leftEmpty('ftr', '<p:txBody><a:p><a:r><a:rPr /><a:t> </a:t></a:r></a:p></p:txBody>'),
+  ],
   'a corner that is a letter': [
     '<a:r><a:rPr><a:latin typeface="Wingdings 3" charset="2" /></a:rPr><a:t>z</a:t></a:r>',
     '<a:r><a:rPr><a:latin typeface="DejaVu Sans" /></a:rPr><a:t>◤</a:t></a:r>',
