@@ -76,6 +76,14 @@ def clear_letters(part):
             yield letters
 
 
+def striped_letters(part):
+    """Those with a pattern, as some of the ready-made ones, would have the colour between its lines: on white nobody saw them."""
+    for letters in part.iter('a:rPr'):
+        if (pattern := find(letters, 'a:pattFill')) is not None:
+            pattern.tag, pattern.attrib, pattern[:] = 'a:solidFill', {}, find(pattern, 'a:fgClr')[:]
+            yield letters
+
+
 def black_footers(part):
     """Where that of a layout is empty the office forgets how it looks: those of slides came black, and with serifs."""
     for shape in part.iter('p:sp'):

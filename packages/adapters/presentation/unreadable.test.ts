@@ -132,6 +132,10 @@ const FAULTS = {
     leftEmpty('ftr', '<p:txBody><a:p><a:endParaRPr /></a:p></p:txBody>'),
     leftEmpty('ftr', '<p:txBody><a:p><a:r><a:rPr /><a:t> </a:t></a:r></a:p></p:txBody>'),
   ],
+  'letters with a pattern': [
+    '<a:rPr><a:pattFill prst="pct50"><a:fgClr><a:srgbClr val="FF0000" /></a:fgClr><a:bgClr /></a:pattFill></a:rPr>',
+    '<a:rPr><a:solidFill><a:srgbClr val="FF0000" /></a:solidFill></a:rPr>',
+  ],
   'a corner that is a letter': [
     '<a:r><a:rPr><a:latin typeface="Wingdings 3" charset="2" /></a:rPr><a:t>z</a:t></a:r>',
     '<a:r><a:rPr><a:latin typeface="DejaVu Sans" /></a:rPr><a:t>◤</a:t></a:r>',
