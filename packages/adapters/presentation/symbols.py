@@ -111,6 +111,17 @@ def numbers_that_go_on(part):
                 yield line
 
 
+def touching_bullets(part):
+    """Decks that were made out of a PDF leave them no room where a second line begins as far left. There the text begins at a tab that nobody typed."""
+    for line in part.iter('a:p'):
+        look, text = find(line, 'a:pPr'), find(line, 'a:r', 'a:t')
+        if None in (text, find(look, 'a:tabLst', 'a:tab')) or (look.get('marL'), look.get('indent')) != ('12700', None):
+            continue
+        if find(look, 'a:buChar') is not None or find(look, 'a:buAutoNum') is not None:
+            text.text = f'\t{text.text}'
+            yield line
+
+
 def high_bullets(part):
     """Those of Google Slides have a size of their own. The office would make them as high as their text, and they touched it."""
     for paragraph in part.iter('a:p'):

@@ -41,6 +41,7 @@ from symbols import (
     letters_for_signs,
     numbers_that_go_on,
     small_bullets,
+    touching_bullets,
     unseen_signs,
 )
 from tables import boxed_cells, dark_corners, high_headers, low_first_lines, narrow_columns, tables_within_cells, uneven_rows
@@ -70,6 +71,7 @@ FAULTS = (
     letters_for_signs,
     wide_marks,
     high_bullets,
+    touching_bullets,
     numbered_letters,
     copied_letters,
     wide_kana,

@@ -53,6 +53,7 @@ const inRings = (title: string, rings: string) =>
 
 const item = '<a:p><a:r><a:t>Ada</a:t></a:r></a:p>'
 const counted = '<a:pPr indent="-9"><a:buAutoNum type="arabicPeriod" /></a:pPr>'
+const tab = '<a:tabLst><a:tab pos="9" /></a:tabLst>'
 const paragraph = '<a:p><a:pPr><a:spcBef><a:spcPts val="200" /></a:spcBef></a:pPr></a:p>'
 
 const run = (size?: number) => `<a:r><a:rPr${size === undefined ? '' : ` sz="${size}"`} /></a:r>`
@@ -127,6 +128,10 @@ const FAULTS = {
   'a sentence between two lists that count': [
     `<p:sp><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p>${item}<a:p>${counted}</a:p></p:sp>`,
     `<p:sp><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p><a:p><a:pPr indent="0"><a:buFont typeface="Arial" /><a:buChar char="" /></a:pPr><a:r><a:t>Ada</a:t></a:r></a:p><a:p>${counted}</a:p></p:sp>`,
+  ],
+  'a number that its text would touch': [
+    `<a:p><a:pPr marL="12700"><a:buAutoNum />${tab}</a:pPr><a:r><a:t>Ada</a:t></a:r></a:p>`,
+    `<a:p><a:pPr marL="12700"><a:buAutoNum />${tab}</a:pPr><a:r><a:t>\tAda</a:t></a:r></a:p>`,
   ],
   'a layout with an empty footer': [
     leftEmpty('ftr', '<p:txBody><a:p><a:endParaRPr /></a:p></p:txBody>'),
