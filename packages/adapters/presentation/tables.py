@@ -115,6 +115,16 @@ def high_headers(part, usual_size):
                     yield cell
 
 
+def high_corners(part):
+    """A cell that takes the first rows together may fill them all. The office would forget the first one, and make the last one higher by that."""
+    for row in (find(table, 'a:tr') for table in part.iter('a:tbl')):
+        for look in (find(cell, 'a:tcPr') for cell in row.iter('a:tc') if int(cell.get('rowSpan', 1)) > 1):
+            if look.get('vert', 'horz') == 'horz':
+                edges = {'ctr': ['marT', 'marB'], 'b': ['marT']}.get(look.get('anchor'), ['marB'])
+                look.attrib |= {edge: str(int(look.get(edge, 45_720)) - int(row.get('h')) // len(edges)) for edge in edges}
+                yield look
+
+
 def narrow_columns(part):
     """A double click makes a column as wide as its longest word. The office would break a word that just fits."""
     for look in part.iter('a:tcPr'):

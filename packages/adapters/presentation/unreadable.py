@@ -44,7 +44,7 @@ from symbols import (
     touching_bullets,
     unseen_signs,
 )
-from tables import boxed_cells, dark_corners, high_headers, low_first_lines, narrow_columns, tables_within_cells, uneven_rows
+from tables import boxed_cells, dark_corners, high_corners, high_headers, low_first_lines, narrow_columns, tables_within_cells, uneven_rows
 from texts import (
     black_footers,
     black_letters,
@@ -118,7 +118,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     """Whether there was something to mend. The size is that of letters that have none of their own, the languages are those on all slides. In a deck
     that such an office has written itself texts and rows are as high as it makes them."""
     sized = (partial(fault, usual_size=usual_size) for fault in (high_headers, uneven_rows))
-    others = () if is_own else (growing_frames, empty_lines, narrow_columns, numbers_that_go_on, *sized)
+    others = () if is_own else (growing_frames, empty_lines, high_corners, narrow_columns, numbers_that_go_on, *sized)
     faults = [partial(unnamed_fonts, languages=languages), *others, *FAULTS]
     if office_version < 24:
         faults.append(high_capitals)

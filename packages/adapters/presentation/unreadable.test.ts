@@ -220,6 +220,10 @@ const FAULTS = {
     withHeader(180_000, '<a:tcPr vert="vert270" />', 'Risk assessment'),
     withHeader(180_000, '<a:tcPr vert="vert270" />', 'Risk assessment'),
   ],
+  'a corner that takes the first two rows together': [
+    '<a:tbl><a:tr h="90000"><a:tc rowSpan="2"><a:tcPr marR="0" anchor="ctr" /></a:tc></a:tr></a:tbl>',
+    '<a:tbl><a:tr h="90000"><a:tc rowSpan="2"><a:tcPr marR="0" anchor="ctr" marT="720" marB="720" /></a:tc></a:tr></a:tbl>',
+  ],
   'a word that fills its column': ['<a:tcPr /><a:tcPr marR="0" />', '<a:tcPr marR="88900" /><a:tcPr marR="0" />'],
   'small capitals': ['<a:rPr sz="2000" cap="small" />', '<a:rPr sz="1600" cap="small" />'],
   'a coloured shape without height': [
