@@ -25,6 +25,17 @@ def hidden_areas(part):
             yield area
 
 
+def late_axes(part):
+    """PowerPoint begins the axis below points at 0 unless all are far from it. The office would begin with the first one."""
+    scales = {find(axis, 'c:axId').get('val'): find(axis, 'c:scaling') for axis in part.iter('c:valAx')}
+    for points in (points for kind in ('c:scatterChart', 'c:bubbleChart') for points in part.iter(kind)):
+        places = [float(place.text) for row in points.iter('c:xVal') for place in row.iter('c:v')]
+        scale = scales[find(points, 'c:axId').get('val')]
+        if 0 < min(places) < max(places) * 5 / 6 and not {look.tag for look in scale} & {'c:min', 'c:logBase'}:
+            scale.append(Element('c:min', val='0'))
+            yield scale
+
+
 def thick_rings(part):
     """The hole of a ring chart would take half its width, whatever the deck says, and numbers there would not fit. Rings without slices widen it."""
     for chart in part.iter('c:chart'):

@@ -7,7 +7,7 @@ from collections import Counter
 from contextlib import suppress
 from functools import partial
 
-from charts import foreign_formats, hidden_areas, squeezed_names, thick_rings, unwanted_lines
+from charts import foreign_formats, hidden_areas, late_axes, squeezed_names, thick_rings, unwanted_lines
 from fonts import copied_letters, half_wide_letters, numbered_letters, unnamed_fonts, wide_kana
 from formulas import unseen_formulas
 from shapes import (
@@ -106,6 +106,7 @@ FAULTS = (
     missing_shadows,
     unwanted_shadows,
     narrow_diagrams,
+    late_axes,
     thick_rings,
     squeezed_names,
     foreign_formats,

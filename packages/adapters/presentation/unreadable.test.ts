@@ -47,6 +47,8 @@ const areasTo = (first: number, second: number, areas = [1, 2]) => {
   )
   return `${charts.join('')}${axis(first, 0)}${axis(second, 1)}`
 }
+const points = (last: number, scale = '') =>
+  `<c:scatterChart><c:xVal><c:v>5</c:v><c:v>${last}</c:v></c:xVal><c:axId val="1" /></c:scatterChart><c:valAx><c:axId val="1" /><c:scaling>${scale}<c:max val="9" /></c:scaling></c:valAx>`
 const ring = (number: number, look = '') => `<c:ser><c:tx>Sales</c:tx>${look}<c:val><c:v>${number}</c:v></c:val></c:ser>`
 const inRings = (title: string, rings: string) =>
   `<c:chart>${title}<c:autoTitleDeleted val="0" /><c:doughnutChart>${rings}<c:holeSize val="67" /></c:doughnutChart></c:chart>`
@@ -258,6 +260,9 @@ const FAULTS = {
   ],
   'areas on two scales': [areasTo(80, 9), areasTo(80, 9)],
   'areas on nearly the same scale': [areasTo(80, 79), areasTo(80, 80, [2, 1])],
+  'points far from each other': [points(7), points(7).replace('</c:scaling>', '<c:min val="0" /></c:scaling>')],
+  'points close to each other': [points(5.5), points(5.5)],
+  'points whose axis has a beginning': [points(7, '<c:min val="4" />'), points(7, '<c:min val="4" />')],
   'a number that was moved away from its column': [
     '<c:dLbls><c:manualLayout /></c:dLbls>',
     '<c:dLbls><c:manualLayout /><c:showLeaderLines val="0" /></c:dLbls>',
