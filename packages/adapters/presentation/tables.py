@@ -73,6 +73,22 @@ def boxed_cells(part):
             yield look
 
 
+def mirrored_tables(part):
+    """Arabic and Hebrew ones begin at the right. The office would begin all of them at the left."""
+    for table in part.iter('a:tbl'):
+        look = find(table, 'a:tblPr')
+        if look is None or look.attrib.pop('rtl', '0') not in ('1', 'true'):
+            continue
+        look.attrib |= {'firstCol': look.get('lastCol', '0'), 'lastCol': look.get('firstCol', '0')}
+        for row in (*table.iter('a:tblGrid'), *table.iter('a:tr')):
+            cells, place = [], 0
+            for cell in [cell for cell in row if cell.tag in ('a:gridCol', 'a:tc')]:
+                place = place + 1 if cell.get('hMerge') else 0  # What belongs to a wide cell stays behind it.
+                cells.insert(place, cell)
+            row[:] = [*cells, *(part for part in row if part not in cells)]
+        yield table
+
+
 def dark_corners(part):
     """Many styles say how the last row begins and ends where both that row and an outer column look otherwise. The office would take that for all
     tables: these cells were bold, or black on the blue of their column."""

@@ -44,7 +44,7 @@ from symbols import (
     touching_bullets,
     unseen_signs,
 )
-from tables import boxed_cells, dark_corners, high_corners, high_headers, low_first_lines, narrow_columns, tables_within_cells, uneven_rows
+from tables import boxed_cells, dark_corners, high_corners, high_headers, low_first_lines, mirrored_tables, narrow_columns, tables_within_cells, uneven_rows
 from texts import (
     black_footers,
     black_letters,
@@ -100,6 +100,7 @@ FAULTS = (
     missing_formulas,
     unseen_formulas,
     tables_within_cells,
+    mirrored_tables,
     dark_corners,
     hundreds_of_dots,
     texts_over_each_other,

@@ -199,6 +199,10 @@ const FAULTS = {
     '<a:spcBef><a:spcPct val="20%" /></a:spcBef><a:lnSpc><a:spcPct val="90000" /></a:lnSpc>',
     '<a:spcBef><a:spcPct val="24000" /></a:spcBef><a:lnSpc><a:spcPct val="90000" /></a:lnSpc>',
   ],
+  'a table that begins at the right': [
+    '<a:tbl><a:tblPr rtl="1" firstCol="1" /><a:tblGrid><a:gridCol w="1" /><a:gridCol w="2" /><a:gridCol w="3" /></a:tblGrid><a:tr><a:tc gridSpan="2" /><a:tc hMerge="1" /><a:tc /><a:extLst /></a:tr></a:tbl>',
+    '<a:tbl><a:tblPr firstCol="0" lastCol="1" /><a:tblGrid><a:gridCol w="3" /><a:gridCol w="2" /><a:gridCol w="1" /></a:tblGrid><a:tr><a:tc /><a:tc gridSpan="2" /><a:tc hMerge="1" /><a:extLst /></a:tr></a:tbl>',
+  ],
   'lines of a table': [inTable('', run(2000)), inTable(lines(2400), run(2000))],
   'lines of a table with large and small letters': [inTable('', run(2000) + run(1000)), inTable('', run(2000) + run(1000))],
   'lines of a table whose paragraphs have a size': [
