@@ -68,6 +68,14 @@ def foreign_formats(part):
             yield numbers
 
 
+def unnamed_letters(part):
+    """What somebody has written into a chart has the letters of the slide. The office would take some with serifs."""
+    for text in part.iter('cdr:txBody'):
+        for letters in text.iter('a:rPr') if next(text.iter('a:latin'), None) is None else ():
+            letters.append(Element('a:latin', typeface='+mn-lt'))
+            yield letters
+
+
 def unwanted_lines(part):
     """Where somebody has moved the number of a column the office would draw a line between them. PowerPoint does so only if the deck says it."""
     for labels in part.iter('c:dLbls'):

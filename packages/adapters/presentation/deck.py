@@ -13,7 +13,7 @@ from sizes import design_of, keep_sizes, styles_in
 from tables import add_styles
 from tabs import has_tabs, keep_tabs
 
-DRAWN = re.compile(r'ppt/(presentation|tableStyles|(slides|slideLayouts|slideMasters|theme)/[^/]+|diagrams/drawing[^/]+|charts/chart[^/]+)\.xml')
+DRAWN = re.compile(r'ppt/(presentation|tableStyles|(slides|slideLayouts|slideMasters|theme)/[^/]+|(diagrams|drawings)/drawing[^/]+|charts/chart[^/]+)\.xml')
 QUESTIONS = []
 
 

@@ -7,7 +7,7 @@ from collections import Counter
 from contextlib import suppress
 from functools import partial
 
-from charts import foreign_formats, hidden_areas, late_axes, squeezed_names, thick_rings, unwanted_lines
+from charts import foreign_formats, hidden_areas, late_axes, squeezed_names, thick_rings, unnamed_letters, unwanted_lines
 from fonts import copied_letters, half_wide_letters, numbered_letters, unnamed_fonts, wide_kana
 from formulas import unseen_formulas
 from shapes import (
@@ -111,6 +111,7 @@ FAULTS = (
     thick_rings,
     squeezed_names,
     foreign_formats,
+    unnamed_letters,
     unwanted_lines,
     colourless_links,
 )

@@ -267,6 +267,10 @@ const FAULTS = {
   'points far from each other': [points(7), points(7).replace('</c:scaling>', '<c:min val="0" /></c:scaling>')],
   'points close to each other': [points(5.5), points(5.5)],
   'points whose axis has a beginning': [points(7, '<c:min val="4" />'), points(7, '<c:min val="4" />')],
+  'a text that somebody has written into a chart': [
+    '<cdr:txBody><a:rPr sz="1100" /></cdr:txBody>',
+    '<cdr:txBody><a:rPr sz="1100"><a:latin typeface="+mn-lt" /></a:rPr></cdr:txBody>',
+  ],
   'a number that was moved away from its column': [
     '<c:dLbls><c:manualLayout /></c:dLbls>',
     '<c:dLbls><c:manualLayout /><c:showLeaderLines val="0" /></c:dLbls>',
