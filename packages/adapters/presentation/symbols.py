@@ -95,7 +95,7 @@ def emoji_for_bullets(part):
 
 def numbers_that_go_on(part):
     """Below a line without a bullet PowerPoint counts anew. The office does so where that line has one, be it without a sign."""
-    for shape in part.iter('p:sp'):
+    for shape in (*part.iter('p:sp'), *part.iter('a:tc')):
         has_design = find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph') is not None  # Its lines may have bullets without saying so.
         is_list = False
         for line in shape.iter('a:p'):
