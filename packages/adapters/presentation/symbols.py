@@ -93,6 +93,14 @@ def emoji_for_bullets(part):
             yield paragraph
 
 
+def missing_numbers(part):
+    """The office doesn't know all kinds of Asian ones, as "一、": lists came without any."""
+    for number in part.iter('a:buAutoNum'):
+        if re.match('arabic(Db|1|2)|ea1Jpn|hindi', number.get('type')):
+            number.set('type', 'arabicPeriod')
+            yield number
+
+
 def numbers_that_go_on(part):
     """Below a line without a bullet PowerPoint counts anew. The office does so where that line has one, be it without a sign."""
     for shape in (*part.iter('p:sp'), *part.iter('a:tc')):

@@ -131,6 +131,7 @@ const FAULTS = {
     `<p:sp><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p>${item}<a:p>${counted}</a:p></p:sp>`,
     `<p:sp><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p><a:p><a:pPr indent="0"><a:buFont typeface="Arial" /><a:buChar char="" /></a:pPr><a:r><a:t>Ada</a:t></a:r></a:p><a:p>${counted}</a:p></p:sp>`,
   ],
+  'numbers that the office lacks': ['<a:buAutoNum type="ea1JpnChsDbPeriod" />', '<a:buAutoNum type="arabicPeriod" />'],
   'a number that its text would touch': [
     `<a:p><a:pPr marL="12700"><a:buAutoNum />${tab}</a:pPr><a:r><a:t>Ada</a:t></a:r></a:p>`,
     `<a:p><a:pPr marL="12700"><a:buAutoNum />${tab}</a:pPr><a:r><a:t>\tAda</a:t></a:r></a:p>`,
