@@ -177,6 +177,21 @@ test('lines of Asian letters are no higher in a text that may shrink', async () 
   expect(first - second).toBeCloseTo(1.2 * letters, 0)
 })
 
+test('Asian letters that stand below each other are upright, and in the middle of their frame', async () => {
+  const text = `</a:t></a:r></a:p></p:txBody></p:sp>
+    <p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>
+    <p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="999999" cy="6858000"/></a:xfrm><a:prstGeom prst="rect"/></p:spPr>
+    <p:txBody><a:bodyPr vert="eaVert"/><a:p><a:pPr algn="ctr"/><a:r><a:t>目录`
+  const [first = 0, second = 0] = Array.from(
+    (await drawing({ slides: [{ text }] })).matchAll(/1 0 0 1 \S+ (\S+) Tm/g),
+    ([, height]) => Number(height),
+  )
+  const letters = 18
+  expect(first - second).toBeCloseTo(letters, 0)
+  const firstOfTwo = 272
+  expect(first).toBeCloseTo(firstOfTwo, 0)
+})
+
 test('the dot between Japanese words is as wide as their letters', async () => {
   const begins = async (text: string) => {
     const japanese = `</a:t></a:r><a:r><a:rPr lang="ja-JP" sz="6000"/><a:t>${text}`

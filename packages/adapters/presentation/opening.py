@@ -9,6 +9,7 @@ import shutil
 import unohelper
 from com.sun.star.task import XInteractionHandler2
 
+from columns import has_columns, keep_columns
 from deck import question
 from steering import Refusal, create, folder, values
 from word_art import has_word_art, keep_letters
@@ -84,4 +85,6 @@ def load(deck, **how):
         measure_text(opened)
     for slide in deck.pages(opened, has_word_art) if deck.slides else ():
         keep_letters(slide)
+    for slide in deck.pages(opened, has_columns) if deck.slides else ():
+        keep_columns(slide)
     return opened

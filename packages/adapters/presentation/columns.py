@@ -1,0 +1,22 @@
+"""Asian letters that stand below each other. Older offices would turn them with their line, newer ones would begin each line at the top."""
+
+from com.sun.star.drawing.TextVerticalAdjust import BLOCK
+from com.sun.star.text.WritingMode import TB_RL
+
+from deck import question
+from signs import texts_on
+
+
+@question
+def has_columns(slide):
+    return any(frame.get('vert') == 'eaVert' for frame in slide.iter('a:bodyPr'))
+
+
+def keep_columns(slide):
+    for text in texts_on(slide):
+        form = getattr(text, 'CustomShapeGeometry', ())
+        if any((part.Name, part.Value) == ('TextPreRotateAngle', -90) for part in form):
+            text.CustomShapeGeometry = tuple(part for part in form if part.Name != 'TextPreRotateAngle')
+            text.TextWritingMode = TB_RL
+        elif form and text.TextWritingMode == TB_RL:
+            text.TextVerticalAdjust = BLOCK
