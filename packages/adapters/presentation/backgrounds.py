@@ -1,17 +1,20 @@
-"""Backgrounds whose colour changes from one place in all directions, and large shapes of designs that serve as such. The office would print
-hundreds of rings, with white hairlines between them."""
+"""Backgrounds that the office would show otherwise, and large shapes of designs that serve as such."""
 
 import pathlib
+import zipfile
 import zlib
+from contextlib import suppress
 from functools import lru_cache
 from math import hypot
 
 from com.sun.star.awt.GradientStyle import RADIAL
-from com.sun.star.drawing.BitmapMode import STRETCH
+from com.sun.star.drawing.BitmapMode import REPEAT, STRETCH
 from com.sun.star.drawing.FillStyle import BITMAP, GRADIENT
+from com.sun.star.drawing.RectanglePoint import LEFT_TOP
 
-from deck import question
-from elements import find
+from deck import question, slides_in
+from elements import find, percent
+from sizes import design_of
 from steering import create, folder, values
 
 WIDTH = 640  # Its colour changes so slowly that nobody sees larger dots.
@@ -64,7 +67,8 @@ def large_shapes(page):
 
 
 def keep_smooth(opened, slides):
-    """Pictures take the place of such colours."""
+    """Pictures take the place of colours that change from one place in all directions. The office would print hundreds of rings, with white
+    hairlines between them."""
     bitmaps = opened.createInstance('com.sun.star.drawing.BitmapTable')
     designs = [opened.MasterPages.getByIndex(number) for number in range(opened.MasterPages.Count)]
     names = {}  # Of the pictures. Without one they would not be drawn.
@@ -82,3 +86,46 @@ def keep_smooth(opened, slides):
     for shape in (shape for design in designs for shape in large_shapes(design)):
         if light := light_on(shape, shape.Size.Width, shape.Size.Height):
             fill(shape, light)
+
+
+@question
+def overhang(part):
+    """How far the picture of a background reaches beyond the slide: shares of that at the left, the top, the right and the bottom."""
+    background = find(part, 'p:cSld', 'p:bg')
+    window = find(background, 'p:bgPr', 'a:blipFill', 'a:stretch', 'a:fillRect')
+    sides = {} if window is None else window.attrib
+    return None if background is None else [max(0, -percent(sides.get(side, '0')) / 100) for side in 'ltrb']
+
+
+def cut(page, left, top, right, bottom):
+    """The picture becomes a pattern, of which only one piece can be seen."""
+    area, width, height = page.Background, 1 + left + right, 1 + top + bottom
+    if getattr(area, 'FillStyle', None) == BITMAP:
+        area.FillBitmapMode, area.FillBitmapRectanglePoint = REPEAT, LEFT_TOP
+        area.FillBitmapSizeX, area.FillBitmapSizeY = round(page.Width * width), round(page.Height * height)
+        area.FillBitmapPositionOffsetX, area.FillBitmapPositionOffsetY = -int(100 * left / width) % 100, -int(100 * top / height) % 100
+        page.Background = area
+
+
+def parts_of(package, slide):
+    """Itself, its layout and their master, as far as it has them."""
+    with suppress(Exception):
+        yield slide
+        yield (layout := design_of(package, slide, 'slideLayouts'))
+        yield design_of(package, layout, 'slideMasters')
+
+
+def keep_proportions(opened, deck):
+    """PowerPoint cuts pictures that are wider or higher than slides. The office would squeeze them."""
+    if not deck.slides or not any(any(part[overhang] or ()) for part in deck.answers.values()):
+        return
+    done = set()
+    with zipfile.ZipFile(deck.path) as package:
+        for number, slide in zip(range(opened.DrawPages.Count), slides_in(package)):
+            parts = [*parts_of(package, slide)]
+            owner = next((part for part in parts if part in deck.answers and deck.answers[part][overhang]), slide)
+            place = slide if owner == slide else parts[1]  # The office has one master for each layout.
+            if any(deck.answers[owner][overhang] or ()) and place not in done:
+                done.add(place)
+                page = opened.DrawPages.getByIndex(number)
+                cut(page if owner == slide else page.MasterPage, *deck.answers[owner][overhang])

@@ -9,6 +9,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
 import { inflateSync } from 'node:zlib'
+import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startOffice, type OfficeProcess } from './office-process.ts'
 import { requireOffice } from './office-program.ts'
@@ -110,6 +111,19 @@ test('a background whose colour changes from one place in all directions has no 
   const content = await drawing({ slides: [{}], entries: { 'ppt/slides/slide1.xml': slide } })
   const ring = / h\n\S+ \S+ m\n/
   expect(content).not.toMatch(ring)
+})
+
+test('a picture that is twice as wide as its slide is not squeezed', async () => {
+  const picture = await sharp({ create: { width: 32, height: 9, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer()
+  const slide = `<p:sld xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main">
+    <p:cSld><p:bg><p:bgPr><a:blipFill><a:blip r:embed="rId1"/><a:stretch><a:fillRect l="-50000" r="-50000"/></a:stretch></a:blipFill></p:bgPr></p:bg><p:spTree/></p:cSld></p:sld>`
+  const content = await drawing({
+    slides: [{ picture: '../media/wide.png' }],
+    entries: { 'ppt/slides/slide1.xml': slide, 'ppt/media/wide.png': picture },
+  })
+  expect(content).toMatch(/q 1920\S* 0 0 540 -480\S* \S+ cm/)
 })
 
 test('a digit stands as close to an Asian letter as it is written', async () => {

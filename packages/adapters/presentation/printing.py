@@ -5,7 +5,7 @@ import pathlib
 
 import uno
 
-from backgrounds import may_have_light, keep_smooth
+from backgrounds import keep_proportions, keep_smooth, may_have_light
 from deck import Deck
 from opening import load
 from signs import keep_emoji, may_have_signs
@@ -21,6 +21,7 @@ def export(path, pdf, links=False):
     try:
         if deck.slides and deck.office_version < 24:  # Newer ones know more than two colours.
             keep_smooth(opened, deck.pages(opened, may_have_light))
+        keep_proportions(opened, deck)
         keep_emoji(opened, deck.pages(opened, may_have_signs))
         # Making pictures smaller takes longer than everything else together. Most large decks need it: they aren't printed twice.
         for coarser in (True,) if os.path.getsize(path) > MANY_BYTES else (False, True):
