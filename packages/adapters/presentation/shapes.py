@@ -62,6 +62,29 @@ def squeezed_pictures(part):
             yield window
 
 
+def narrow(frame, shares):
+    """Leaves out these shares of it at each side. Below nothing it gets wider there."""
+    place, size = find(frame, 'a:off'), find(frame, 'a:ext')
+    for start, length, near, far in ('x', 'cx', 'l', 'r'), ('y', 'cy', 't', 'b'):
+        usual = int(size.get(length))
+        place.set(start, str(round(int(place.get(start)) + shares[near] * usual)))
+        size.set(length, str(round((1 - shares[near] - shares[far]) * usual)))
+
+
+def stretched_pictures(part):
+    """One that doesn't fill its frame would be stretched to it, unless that is a rectangle. It gets a smaller one."""
+    for picture in part.iter('p:pic'):
+        cut, look = find(picture, 'p:blipFill', 'a:srcRect'), find(picture, 'p:spPr')
+        frame, form = find(look, 'a:xfrm'), find(look, 'a:prstGeom')
+        is_plain = form is not None and form.get('prst') == 'rect'
+        if None in (cut, frame) or frame.attrib or is_plain or not any(share.startswith('-') for share in cut.attrib.values()):
+            continue
+        missing = {side: percent(cut.get(side, '0')) for side in 'ltrb'}
+        narrow(frame, {side: max(0, -missing[side]) / (100 - missing[side] - missing[other]) for side, other in zip('ltrb', 'rblt')})
+        cut.attrib = {side: share for side, share in cut.items() if missing[side] > 0}
+        yield picture
+
+
 def unhidden_shapes(part):
     """Lines and tables that somebody has hidden. The office hides only plain shapes."""
     for kind in 'p:cxnSp', 'p:graphicFrame':
@@ -145,12 +168,7 @@ def show_whole_picture(look):
     frame, window = find(look, 'a:xfrm'), find(look, 'a:blipFill', 'a:stretch', 'a:fillRect')
     if None in (frame, window) or frame.get('rot'):
         return
-    place, size = find(frame, 'a:off'), find(frame, 'a:ext')
-    for start, length, near, far in ('x', 'cx', 'l', 'r'), ('y', 'cy', 't', 'b'):
-        usual = int(size.get(length))
-        before, behind = (percent(window.get(side, '0')) / 100 for side in (near, far))
-        place.set(start, str(round(int(place.get(start)) + before * usual)))
-        size.set(length, str(round((1 - before - behind) * usual)))
+    narrow(frame, {side: percent(window.get(side, '0')) / 100 for side in 'ltrb'})
     window.attrib = {}
 
 

@@ -78,6 +78,9 @@ const leftEmpty = (kind: string, text: string) =>
 const inSmallFrame = (measure: string, last: string) =>
   `<p:txBody><a:bodyPr><a:${measure} /></a:bodyPr><a:p><a:r /></a:p><a:p><a:pPr />${last}</a:p></p:txBody>`
 
+const inRound = (left: number, width: number, cut: string) =>
+  `<p:pic><p:blipFill><a:srcRect${cut} /></p:blipFill><p:spPr><a:xfrm><a:off x="${left}" y="0" /><a:ext cx="${width}" cy="80" /></a:xfrm><a:prstGeom prst="ellipse" /></p:spPr></p:pic>`
+
 const shadow = '<a:effectLst><a:outerShdw /></a:effectLst>'
 const inGroup = (...looks: readonly (readonly [width: number, effects: string])[]) =>
   `<p:grpSp><p:grpSpPr><a:xfrm><a:chExt cx="100" cy="50" /></a:xfrm>${shadow}</p:grpSpPr>${looks.map(([width, effects]) => `<p:sp><p:spPr><a:xfrm><a:ext cx="${width}" cy="50" /></a:xfrm>${effects}</p:spPr></p:sp>`).join('')}</p:grpSp>`
@@ -258,6 +261,10 @@ const FAULTS = {
   'a picture that reaches beyond its shape, but not at each side': [
     '<a:fillRect l="-164266" t="1917" b="-93994" />',
     '<a:fillRect l="-164266" b="-93994" />',
+  ],
+  'a picture that is narrower than its round frame': [
+    inRound(100, 400, ' l="-50000" r="-50000" t="20000"'),
+    inRound(200, 200, ' t="20000"'),
   ],
   'areas of a chart': [
     '<c:areaChart><c:grouping val="standard" /><c:ser>1</c:ser><c:ser>2</c:ser></c:areaChart>',
