@@ -43,6 +43,7 @@ CLOSEST = {
     **{name: f'Wide as {name}' for name in MADE if ' Cond' in name},
     **dict.fromkeys((' Code', ' Mono', 'Monaco'), 'Wide as Roboto Mono'),
     'Wide as Roboto Mono': 'DejaVu Sans Mono',  # The first has no arrows and lines.
+    'Wide as Courier New': 'Liberation Mono',  # Nor has this.
     **dict.fromkeys((' Console', 'Menlo', 'Sans Typewriter'), 'DejaVu Sans Mono'),
 }
 # Asian fonts with serifs, or close to these. The system knows few of them by the names that decks have for them.

@@ -19,6 +19,8 @@ from com.sun.star.awt import XCallback
 from com.sun.star.beans import PropertyValue
 from com.sun.star.connection import NoConnectException
 
+from fonts import installed_fonts
+
 SETTINGS = {
     'Setup/Office': {'ooSetupInstCompleted': True},
     'Setup/Product': {'ooSetupLastVersion': '99.0'},  # A version newer than the last one draws test pictures for seconds.
@@ -30,10 +32,6 @@ SETTINGS = {
     'Office.Recovery/AutoSave': {'Enabled': False},
     'Office.Recovery/RecoveryInfo': {'Enabled': False},
 }
-# PowerPoint makes an arrow of "-->" and a face of ":)" that only this font has. The office would show boxes.
-WINGDINGS = """<item oor:path="/org.openoffice.Office.Common/Font/Substitution/FontPairs"><node oor:name="_0" oor:op="replace">
-<prop oor:name="ReplaceFont"><value>Wingdings</value></prop><prop oor:name="SubstituteFont"><value>OpenSymbol</value></prop>
-<prop oor:name="Always"><value>true</value></prop></node></item>"""
 RESTART = 81  # What a new profile answers at its first start.
 
 program, folder, *switches = sys.argv[1:]
@@ -49,6 +47,18 @@ def say(**record):
     sys.stdout.flush()
 
 
+def font_pairs():
+    """Fonts that others take the place of, whatever the system itself would take."""
+    pairs = {'Wingdings': 'OpenSymbol'}  # PowerPoint makes an arrow of "-->" and a face of ":)" that only this font has. The office would show boxes.
+    if 'courier new' not in installed_fonts():
+        pairs['Courier New'] = 'Wide as Courier New'  # It would take letters that are thicker and have no serifs.
+    return ''.join(
+        f'<node oor:name="_{number}" oor:op="replace"><prop oor:name="ReplaceFont"><value>{usual}</value></prop>'
+        f'<prop oor:name="SubstituteFont"><value>{other}</value></prop><prop oor:name="Always"><value>true</value></prop></node>'
+        for number, (usual, other) in enumerate(pairs.items())
+    )
+
+
 def write_settings():
     items = ''.join(
         f'<item oor:path="/org.openoffice.{place}"><prop oor:name="{name}" oor:op="fuse"><value>{str(value).lower()}</value></prop></item>'
@@ -57,7 +67,8 @@ def write_settings():
     )
     (profile / 'user').mkdir(parents=True)
     (profile / 'user/registrymodifications.xcu').write_text(
-        f'<?xml version="1.0" encoding="UTF-8"?><oor:items xmlns:oor="http://openoffice.org/2001/registry">{items}{WINGDINGS}</oor:items>'
+        f'<?xml version="1.0" encoding="UTF-8"?><oor:items xmlns:oor="http://openoffice.org/2001/registry">{items}'
+        f'<item oor:path="/org.openoffice.Office.Common/Font/Substitution/FontPairs">{font_pairs()}</item></oor:items>'
     )
     # With these it takes the profile for one whose extensions are in order. Without them it starts twice.
     versions = pathlib.Path(program).with_name('versionrc').read_text()
