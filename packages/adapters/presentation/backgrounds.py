@@ -90,11 +90,12 @@ def keep_smooth(opened, slides):
 
 @question
 def overhang(part):
-    """How far the picture of a background reaches beyond the slide: shares of that at the left, the top, the right and the bottom."""
+    """How far the picture of a background reaches beyond the slide: shares of that at the left, the top, the right and the bottom.
+    Nothing where it also leaves a part of that free, which a pattern would fill."""
     background = find(part, 'p:cSld', 'p:bg')
     window = find(background, 'p:bgPr', 'a:blipFill', 'a:stretch', 'a:fillRect')
-    sides = {} if window is None else window.attrib
-    return None if background is None else [max(0, -percent(sides.get(side, '0')) / 100) for side in 'ltrb']
+    sides = [0 if window is None else -percent(window.get(side, '0')) / 100 for side in 'ltrb']
+    return None if background is None else sides if min(sides) >= 0 else [0] * 4
 
 
 def cut(page, left, top, right, bottom):
