@@ -105,11 +105,15 @@ def films_and_songs(part):
 
 
 def unhidden_songs(part):
-    """Speakers hide the pictures of some, and PowerPoint those of all that was spoken to slides. They go on playing beside the slide."""
-    hidden = {target.get('spid') for song in part.iter('p:audio') if song[0].get('showWhenStopped') == '0' for target in song.iter('p:spTgt')}
-    for picture, _ in films_and_songs(part):
+    """PowerPoint hides the pictures of all that was spoken to slides, and speakers those of some songs. They go on playing beside the slide. Films
+    and songs that somebody has hidden like other shapes don't play. The office hides only plain pictures."""
+    unseen = {target.get('spid') for song in part.iter('p:audio') if song[0].get('showWhenStopped') == '0' for target in song.iter('p:spTgt')}
+    for picture, names in films_and_songs(part):
         name, frame = find(picture, 'p:nvPicPr', 'p:cNvPr'), find(picture, 'p:spPr', 'a:xfrm')
-        if frame is not None and (name.attrib.pop('hidden', '0') in ('1', 'true') or name.get('id') in hidden):
+        if name.get('hidden') in ('1', 'true'):
+            names[:] = []
+            yield picture
+        elif frame is not None and name.get('id') in unseen:
             find(frame, 'a:off').set('x', '-' + find(frame, 'a:ext').get('cx'))
             yield picture
 

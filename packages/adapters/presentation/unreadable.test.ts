@@ -292,6 +292,10 @@ const FAULTS = {
     '<p:sp><p:nvSpPr><p:cNvPr id="3" hidden="1" /><p:cNvSpPr /><p:nvPr /></p:nvSpPr><p:spPr /></p:sp>',
   ],
   'a song in print': [song(100, '<a:audioFile /><p:extLst />'), song(100, '')],
+  'a film that somebody has hidden': [
+    '<p:pic><p:nvPicPr><p:cNvPr hidden="1" /><p:nvPr><a:videoFile /></p:nvPr></p:nvPicPr></p:pic>',
+    '<p:pic><p:nvPicPr><p:cNvPr hidden="1" /><p:nvPr /></p:nvPicPr></p:pic>',
+  ],
   'what was spoken to a slide': [song(100, '<a:audioFile />') + spoken, song(-60, '') + spoken],
   'a picture that fills a turned shape': [
     `<p:sp><p:nvSpPr><p:cNvSpPr /></p:nvSpPr><p:spPr>${turned}${outline}<a:blipFill><a:blip />${beyond}</a:blipFill></p:spPr></p:sp>`,
