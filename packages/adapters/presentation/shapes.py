@@ -119,9 +119,10 @@ def unhidden_songs(part):
 
 
 def boxes_for_films(part):
-    """Nothing plays in print, and films would stand upright and without their frames, songs on a dark box."""
+    """Nothing plays in print, and films would stand upright and without their frames, songs on a dark box. Films without a picture keep their first one."""
     for picture, names in films_and_songs(part):
-        if find(picture, 'p:blipFill', 'a:blip') is not None:
+        look = find(picture, 'p:blipFill', 'a:blip')
+        if look is not None and look.get('r:embed'):
             names[:] = [child for child in names if child.tag == 'p:ph']
             yield picture
 

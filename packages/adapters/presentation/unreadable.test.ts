@@ -86,7 +86,9 @@ const inGroup = (...looks: readonly (readonly [width: number, effects: string])[
   `<p:grpSp><p:grpSpPr><a:xfrm><a:chExt cx="100" cy="50" /></a:xfrm>${shadow}</p:grpSpPr>${looks.map(([width, effects]) => `<p:sp><p:spPr><a:xfrm><a:ext cx="${width}" cy="50" /></a:xfrm>${effects}</p:spPr></p:sp>`).join('')}</p:grpSp>`
 
 const song = (left: number, file: string) =>
-  `<p:pic><p:nvPicPr><p:cNvPr id="4" /><p:nvPr><p:ph />${file}</p:nvPr></p:nvPicPr><p:blipFill><a:blip /></p:blipFill><p:spPr><a:xfrm><a:off x="${left}" /><a:ext cx="60" /></a:xfrm></p:spPr></p:pic>`
+  `<p:pic><p:nvPicPr><p:cNvPr id="4" /><p:nvPr><p:ph />${file}</p:nvPr></p:nvPicPr><p:blipFill><a:blip r:embed="rId4" /></p:blipFill><p:spPr><a:xfrm><a:off x="${left}" /><a:ext cx="60" /></a:xfrm></p:spPr></p:pic>`
+const filmWithoutPicture =
+  '<p:pic><p:nvPicPr><p:cNvPr /><p:nvPr><a:videoFile /></p:nvPr></p:nvPicPr><p:blipFill><a:blip /></p:blipFill></p:pic>'
 const spoken = '<p:audio><p:cMediaNode showWhenStopped="0"><p:spTgt spid="4" /></p:cMediaNode></p:audio>'
 
 const inPattern = (dots: string) =>
@@ -292,6 +294,7 @@ const FAULTS = {
     '<p:sp><p:nvSpPr><p:cNvPr id="3" hidden="1" /><p:cNvSpPr /><p:nvPr /></p:nvSpPr><p:spPr /></p:sp>',
   ],
   'a song in print': [song(100, '<a:audioFile /><p:extLst />'), song(100, '')],
+  'a film without a picture in print': [filmWithoutPicture, filmWithoutPicture],
   'a film that somebody has hidden': [
     '<p:pic><p:nvPicPr><p:cNvPr hidden="1" /><p:nvPr><a:videoFile /></p:nvPr></p:nvPicPr></p:pic>',
     '<p:pic><p:nvPicPr><p:cNvPr hidden="1" /><p:nvPr /></p:nvPicPr></p:pic>',
