@@ -53,7 +53,10 @@ HALF_WIDE = (
     *('黑体', '宋体', '新宋体', '楷体', '楷体_GB2312', '仿宋', '仿宋_GB2312', '隶书', '幼圆', 'SimHei', 'SimSun', 'NSimSun', 'KaiTi', 'FangSong'),
     *('ＭＳ ゴシック', 'ＭＳ 明朝', 'MS Gothic', 'MS Mincho', '細明體', 'MingLiU'),
 )
-HEAVY = ' Black', 'Bold', ' Demi', ' Heavy'
+HEAVY = (
+    *(' Black', 'Bold', ' Demi', ' Heavy'),
+    *('HY견고딕', 'HY헤드라인', '휴먼둥근헤드라인', '휴먼모음', '創英角', '粗黑', '大黑', '琥珀'),  # For titles.
+)
 
 
 def font_rules():
