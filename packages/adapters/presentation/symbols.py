@@ -104,7 +104,9 @@ def missing_numbers(part):
 def numbers_that_go_on(part):
     """Below a line without a bullet PowerPoint counts anew. The office does so where that line has one, be it without a sign."""
     for shape in (*part.iter('p:sp'), *part.iter('a:tc')):
-        has_design = find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph') is not None  # Its lines may have bullets without saying so.
+        # Its lines may have bullets without saying so.
+        has_bullets = any(part.tag in BULLETS for style in shape.iter('a:lstStyle') for part in style.iter())
+        has_design = has_bullets or find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph') is not None
         is_list = False
         for line in shape.iter('a:p'):
             if (look := find(line, 'a:pPr')) is None:
@@ -113,7 +115,7 @@ def numbers_that_go_on(part):
             is_list |= 'a:buAutoNum' in kinds
             is_plain = kinds == ['a:buNone'] or not kinds and not has_design
             is_indented = look.get('indent', '' if has_design else '0') != '0'
-            if is_list and is_plain and not is_indented and any(letters.text for letters in line.iter('a:t')):
+            if is_list and is_plain and not is_indented and any((letters.text or '').strip() for letters in line.iter('a:t')):
                 look[:] = [*(part for part in look if part.tag != 'a:buNone'), Element('a:buChar', char='')]
                 line[:] = [look, *(part for part in line if part is not look)]
                 yield line

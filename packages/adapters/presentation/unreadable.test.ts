@@ -55,6 +55,12 @@ const inRings = (title: string, rings: string) =>
 
 const item = '<a:p><a:r><a:t>Ada</a:t></a:r></a:p>'
 const counted = '<a:pPr indent="-9"><a:buAutoNum type="arabicPeriod" /></a:pPr>'
+const between = (style: string, line: string) =>
+  `<p:sp><a:lstStyle>${style}</a:lstStyle><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p>${line}<a:p>${counted}</a:p></p:sp>`
+const [inBullets, inBlanks] = [
+  between('<a:lvl1pPr indent="-9"><a:buFont typeface="Arial" /><a:buChar char="•" /></a:lvl1pPr>', item),
+  between('<a:lvl1pPr />', '<a:p><a:pPr indent="0" /><a:r><a:t> </a:t></a:r></a:p>'),
+]
 const tab = '<a:tabLst><a:tab pos="9" /></a:tabLst>'
 const paragraph = '<a:p><a:pPr><a:spcBef><a:spcPts val="200" /></a:spcBef></a:pPr></a:p>'
 
@@ -136,6 +142,8 @@ const FAULTS = {
     `<p:sp><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p>${item}<a:p>${counted}</a:p></p:sp>`,
     `<p:sp><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p><a:p><a:pPr indent="0"><a:buFont typeface="Arial" /><a:buChar char="" /></a:pPr><a:r><a:t>Ada</a:t></a:r></a:p><a:p>${counted}</a:p></p:sp>`,
   ],
+  'a point with the bullet of its list between two numbers': [inBullets, inBullets],
+  'an empty line between two numbers': [inBlanks, inBlanks],
   'numbers that the office lacks': ['<a:buAutoNum type="ea1JpnChsDbPeriod" />', '<a:buAutoNum type="arabicPeriod" />'],
   'a number that its text would touch': [
     `<a:p><a:pPr marL="12700"><a:buAutoNum />${tab}</a:pPr><a:r><a:t>Ada</a:t></a:r></a:p>`,
