@@ -77,10 +77,12 @@ def clear_letters(part):
 
 
 def striped_letters(part):
-    """Those with a pattern, as some of the ready-made ones, would have the colour between its lines: on white nobody saw them."""
+    """Those with a pattern, as some of the ready-made ones, would have the colour between its lines: on white nobody saw them. Where the lines are white
+    themselves that is the one to see."""
     for letters in part.iter('a:rPr'):
-        if (pattern := find(letters, 'a:pattFill')) is not None:
-            pattern.tag, pattern.attrib, pattern[:] = 'a:solidFill', {}, find(pattern, 'a:fgClr')[:]
+        pattern = find(letters, 'a:pattFill')
+        if pattern is not None and (lines := find(pattern, 'a:fgClr'))[0].get('val') not in ('FFFFFF', 'bg1'):
+            pattern.tag, pattern.attrib, pattern[:] = 'a:solidFill', {}, lines[:]
             yield letters
 
 

@@ -61,6 +61,7 @@ const [inBullets, inBlanks] = [
   between('<a:lvl1pPr indent="-9"><a:buFont typeface="Arial" /><a:buChar char="•" /></a:lvl1pPr>', item),
   between('<a:lvl1pPr />', '<a:p><a:pPr indent="0" /><a:r><a:t> </a:t></a:r></a:p>'),
 ]
+const whiteLines = '<a:rPr><a:pattFill><a:fgClr><a:schemeClr val="bg1" /></a:fgClr><a:bgClr /></a:pattFill></a:rPr>'
 const tab = '<a:tabLst><a:tab pos="9" /></a:tabLst>'
 const paragraph = '<a:p><a:pPr><a:spcBef><a:spcPts val="200" /></a:spcBef></a:pPr></a:p>'
 
@@ -157,6 +158,7 @@ const FAULTS = {
     '<a:rPr><a:pattFill prst="pct50"><a:fgClr><a:srgbClr val="FF0000" /></a:fgClr><a:bgClr /></a:pattFill></a:rPr>',
     '<a:rPr><a:solidFill><a:srgbClr val="FF0000" /></a:solidFill></a:rPr>',
   ],
+  'letters with white lines': [whiteLines, whiteLines],
   'a corner that is a letter': [
     '<a:r><a:rPr><a:latin typeface="Wingdings 3" charset="2" /></a:rPr><a:t>z</a:t></a:r>',
     '<a:r><a:rPr><a:latin typeface="DejaVu Sans" /></a:rPr><a:t>◤</a:t></a:r>',
