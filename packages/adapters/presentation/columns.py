@@ -4,12 +4,24 @@ from com.sun.star.drawing.TextVerticalAdjust import BLOCK
 from com.sun.star.text.WritingMode import TB_RL
 
 from deck import question
+from fonts import installed_fonts
+from letters import WITH_SERIFS
 from signs import texts_on
 
 
 @question
 def has_columns(slide):
     return any(frame.get('vert') == 'eaVert' for frame in slide.iter('a:bodyPr'))
+
+
+def keep_in_one_font(text):
+    """Where the system's font lacks some letters, as it does for "Malgun Gothic" and all Latin ones, the office would put the others over each other."""
+    letters = text.createTextCursor()
+    letters.gotoStart(False)
+    name = letters.CharFontNameAsian
+    if name.lower() not in installed_fonts() and not any(part in name for part in WITH_SERIFS):
+        letters.gotoEnd(True)
+        letters.CharFontNameAsian = 'Noto Sans CJK SC'
 
 
 def keep_columns(slide):
@@ -20,3 +32,6 @@ def keep_columns(slide):
             text.TextWritingMode = TB_RL
         elif form and text.TextWritingMode == TB_RL:
             text.TextVerticalAdjust = BLOCK
+        else:
+            continue
+        keep_in_one_font(text)

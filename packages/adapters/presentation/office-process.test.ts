@@ -145,6 +145,7 @@ test.each([
   ['メイリオ', 'W図', 1.001],
   ['맑은 고딕', '1    図', 0.546 + 4 * 0.347],
   ['맑은 고딕', '복지 図', 2 + 0.347],
+  ['맑은 고딕', '■図', 1],
   ['Noto Serif KR', 'W복', 1.045],
   ['Noto Serif KR', '복W', 0.966],
 ])('Asian texts in "%s" are as wide as there', async (name, text, width) => {
@@ -191,11 +192,14 @@ test('lines of Asian letters are no higher in a text that may shrink', async () 
   expect(first - second).toBeCloseTo(1.2 * letters, 0)
 })
 
-test('Asian letters that stand below each other are upright, and in the middle of their frame', async () => {
+test.each([
+  ['', '目录'],
+  ['Malgun Gothic', '목「'],
+])('Asian letters in "%s" that stand below each other are upright, and in the middle of their frame', async (name, written) => {
   const text = `</a:t></a:r></a:p></p:txBody></p:sp>
     <p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>
     <p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="999999" cy="6858000"/></a:xfrm><a:prstGeom prst="rect"/></p:spPr>
-    <p:txBody><a:bodyPr vert="eaVert"/><a:p><a:pPr algn="ctr"/><a:r><a:t>目录`
+    <p:txBody><a:bodyPr vert="eaVert"/><a:p><a:pPr algn="ctr"/><a:r><a:rPr><a:ea typeface="${name}"/></a:rPr><a:t>${written}`
   const [first = 0, second = 0] = Array.from(
     (await drawing({ slides: [{ text }] })).matchAll(/1 0 0 1 \S+ (\S+) Tm/g),
     ([, height]) => Number(height),
