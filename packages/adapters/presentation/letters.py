@@ -70,6 +70,11 @@ def font_rules():
     )
     # The office asks for a font for Hindi whenever it sets Arabic or Hebrew: "©" would leave a hole there, and words would be boxes.
     any_script = '<match><test name="lang" compare="contains"><string>hi</string></test><edit name="lang" mode="delete_all"/></match>'
+    # It asks for emoji wherever a font lacks these signs: another hole.
+    signs = ''.join(
+        f'<match><test name="charset" compare="contains"><charset><int>{ord(sign)}</int></charset></test><edit name="lang" mode="delete_all"/></match>'
+        for sign in '↔↕▪▫'
+    )
     heavy = ''.join(
         f'<match><test name="family" qual="first" compare="contains"><string>{part}</string></test><edit name="weight"><const>bold</const></edit></match>' for part in HEAVY
     )
@@ -92,4 +97,4 @@ def font_rules():
         for usual in ('DejaVu', 'Noto')
         for kind in ('Sans', 'Serif')
     )
-    return any_script + heavy + ''.join(closest) + asian, ''.join(narrower)
+    return any_script + signs + heavy + ''.join(closest) + asian, ''.join(narrower)

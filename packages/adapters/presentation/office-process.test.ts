@@ -83,7 +83,8 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
       ?.toSorted(),
   ).toEqual(['/Widths[0 389 ]', '/Widths[0 419 ]'])
   // An emoji would leave a hole.
-  expect(await fontsOf('شركة © 2026')).not.toContain('NotoColorEmoji')
+  const arrow = '</a:t></a:r><a:r><a:rPr><a:latin typeface="Garamond"/></a:rPr><a:t>a ↔ b'
+  for (const text of ['شركة © 2026', arrow]) expect(await fontsOf(text)).not.toContain('NotoColorEmoji')
 })
 
 /** What the first page draws, in the language of PDF. */
