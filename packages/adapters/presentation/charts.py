@@ -45,7 +45,7 @@ def thick_rings(part):
         if missing < 1:
             continue
         name, title = find(series[0], 'c:tx'), find(chart, 'c:title')
-        if title is None and find(chart, 'c:autoTitleDeleted').get('val') == '0':
+        if title is None and any(own.get('val') == '0' for own in chart.iter('c:autoTitleDeleted')):
             chart.insert(0, title := Element('c:title'))
         if len(series) == 1 and None not in (name, title) and find(title, 'c:tx') is None:
             title.insert(0, name)  # The chart is called as its only ring.

@@ -52,6 +52,7 @@ const points = (last: number, scale = '') =>
 const ring = (number: number, look = '') => `<c:ser><c:tx>Sales</c:tx>${look}<c:val><c:v>${number}</c:v></c:val></c:ser>`
 const inRings = (title: string, rings: string) =>
   `<c:chart>${title}<c:autoTitleDeleted val="0" /><c:doughnutChart>${rings}<c:holeSize val="67" /></c:doughnutChart></c:chart>`
+const unnamed = (rings: string) => inRings('', rings).replace('<c:autoTitleDeleted val="0" />', '')
 
 const item = '<a:p><a:r><a:t>Ada</a:t></a:r></a:p>'
 const counted = '<a:pPr indent="-9"><a:buAutoNum type="arabicPeriod" /></a:pPr>'
@@ -372,6 +373,7 @@ const FAULTS = {
     inRings('', ring(4, '<c:dLbls />')),
     inRings('<c:title><c:tx>Sales</c:tx></c:title>', ring(0) + ring(4, '<c:dLbls />')),
   ],
+  'a narrow ring in a chart that says nothing of its title': [unnamed(ring(4)), unnamed(ring(0) + ring(4))],
   'two narrow rings': [inRings('<c:title />', ring(4) + ring(5)), inRings('<c:title />', ring(0).repeat(3) + ring(4) + ring(5))],
   'a bullet that is an emoji in other fonts': [
     '<a:pPr><a:buChar char="✔" /></a:pPr><a:pPr><a:buFont typeface="Arial" charset="0" /><a:buChar char="●" /></a:pPr>',
