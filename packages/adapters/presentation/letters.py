@@ -55,7 +55,7 @@ HALF_WIDE = (
     *('ＭＳ ゴシック', 'ＭＳ 明朝', 'MS Gothic', 'MS Mincho', '細明體', 'MingLiU'),
 )
 HEAVY = (
-    *(' Black', 'Bold', ' Demi', ' Heavy'),
+    *(' Black', 'Bold', ' Demi', ' Heavy', 'Impact'),
     *('HY견고딕', 'HY헤드라인', '휴먼둥근헤드라인', '휴먼모음', '創英角', '粗黑', '大黑', '琥珀'),  # For titles.
 )
 

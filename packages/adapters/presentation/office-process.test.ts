@@ -58,7 +58,7 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
     'Century Gothic': 'WideasCenturyGothic-400',
     'Century Schoolbook': 'C059',
     'Montserrat Bold': 'WideasMontserrat-700',
-    Impact: 'WideasImpact-400',
+    Impact: 'WideasImpact-700',
     'Franklin Gothic Medium Cond': 'LiberationSansNarrow',
     'Bahnschrift Light SemiCondensed': 'LiberationSansNarrow',
     'Lucida Console': 'DejaVuSansMono',
