@@ -19,7 +19,8 @@ def keep_in_one_font(text):
     letters = text.createTextCursor()
     letters.gotoStart(False)
     name = letters.CharFontNameAsian
-    if name.lower() not in installed_fonts() and not any(part in name for part in WITH_SERIFS):
+    lacks_some = name == '맑은 고딕' or name.isascii() and not any(part in name for part in WITH_SERIFS)
+    if lacks_some and name.lower() not in installed_fonts():
         letters.gotoEnd(True)
         letters.CharFontNameAsian = 'Noto Sans CJK SC'
 
