@@ -137,7 +137,12 @@ test.each([
     '<a:tblPr><a:tableStyle styleId="{2D5ABB26-0587-4C30-8999-92F81FD0307C}" styleName="" /></a:tblPr>',
   ],
   ['a shape stays below its text', inSpace('perspectiveAbove', '900000'), inSpace('orthographicFront', '0')],
-])('in newer offices, too, %s', async (_, written, readable) => {
+  [
+    'blocks without a text are tilted',
+    `<p:sp>${inSpace('isometricTopUp', '900000')}</p:sp><p:sp>${inSpace('isometricTopUp', '10800000')}</p:sp>`,
+    `<p:sp>${inSpace('isometricTopUp', '900000')}</p:sp><p:sp>${inSpace('orthographicFront', '0')}</p:sp>`,
+  ],
+])('in newer offices %s', async (_, written, readable) => {
   const entries = { 'ppt/slides/slide1.xml': `<p:sld>${written}</p:sld>` }
   const answer = `[b'<p:sld>${readable}</p:sld>' in part for part in Deck(sys.argv[2], 25).changed.values()]`
   expect(await read({ slides: [{}], entries }, answer)).toEqual([true])

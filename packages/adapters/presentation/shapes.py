@@ -222,10 +222,13 @@ def high_frames(part):
 
 
 def tilted_shapes(part):
-    """Newer offices would tilt them in space, but not their texts: these left them, and colours came pale or black. They only turn, as in older ones."""
+    """Newer offices would tilt them in space, but not their texts: these left them, and colours came pale or black. They only turn, as in older ones.
+    Blocks without a text stand as they should, unless one sees them from behind: there they would be black."""
+    blocks = {view for shape in part.iter('p:sp') if next(shape.iter('a:t'), None) is None for view in shape.iter('a:camera')}
     for view in part.iter('a:camera'):
         turns = [turn for turn in view if (turn.get('lat'), turn.get('lon')) != ('0', '0')]
-        if turns or view.get('prst') != 'orthographicFront':
+        is_seen_from_behind = any(5_400_000 < int(turn.get(side)) < 16_200_000 for turn in turns for side in ('lat', 'lon'))
+        if (turns or view.get('prst') != 'orthographicFront') and (is_seen_from_behind or view not in blocks):
             view.set('prst', 'orthographicFront')
             for turn in turns:
                 turn.attrib |= {'lat': '0', 'lon': '0'}
