@@ -52,6 +52,12 @@ test('lines of a table are as high as the letters that its master has for it, no
   expect(await read(deck, heights)).toEqual(['1200', '3600'])
 })
 
+test('a film of which only a part is to be seen is whole in a live show, which would never leave it otherwise', async () => {
+  const film = '<p:nvPicPr><p:nvPr><a:videoFile/></p:nvPr></p:nvPicPr><p:blipFill><a:srcRect l="9000"/></p:blipFill>'
+  const deck = { slides: [{}], entries: { 'ppt/slides/slide1.xml': `<p:sld><p:pic>${film}</p:pic></p:sld>` } }
+  expect(await read(deck, `[b'<a:srcRect />' in part for part in changed]`)).toEqual([true])
+})
+
 test('a table whose style nobody has is plain: newer offices would end at it', async () => {
   const [ofDeck, ofPowerPoint, unknown] = ['{0A40773F-1392}', '{5C22544A-7EE6}', '{12345678-AAAA}']
   const tables = [ofDeck, ofPowerPoint, unknown].map((style) => `<a:tableStyleId>${style}</a:tableStyleId>`)

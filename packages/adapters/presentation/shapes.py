@@ -127,6 +127,15 @@ def boxes_for_films(part):
             yield picture
 
 
+def cut_films(part):
+    """A live show would stand still for good as it leaves a film of which only a part is to be seen. It comes whole."""
+    for picture, _ in films_and_songs(part):
+        cut = find(picture, 'p:blipFill', 'a:srcRect')
+        if cut is not None and cut.attrib:
+            cut.attrib.clear()
+            yield picture
+
+
 def moving_arrows(part):
     """One that ties two shapes together would leave and meet them elsewhere, and one that is bent or curved go other ways, through what is
     written there. Shapes stay as they are drawn."""

@@ -12,6 +12,7 @@ from fonts import copied_letters, half_wide_letters, numbered_letters, unnamed_f
 from formulas import unseen_formulas
 from shapes import (
     boxes_for_films,
+    cut_films,
     dark_pictures,
     flat_areas,
     grey_pictures,
@@ -131,8 +132,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
         faults.append(high_capitals)
     else:
         faults += boxed_cells, tilted_shapes, partial(low_first_lines, usual_size=usual_size)
-    if is_printed:
-        faults.append(boxes_for_films)
+    faults.append(boxes_for_films if is_printed else cut_films)
     faults.append(halved_links if with_links else unwanted_links)
     mended = 0
     for fault in faults:
