@@ -261,6 +261,7 @@ def missing_shadows(part):
         effects = find(whole, 'a:effectLst')
         looks = [look for shape in group for look in shape if look.tag in ('p:spPr', 'p:grpSpPr')]
         if effects is not None and len(effects) > 0 and looks:
+            whole.remove(effects)  # With soft edges or a glow all of the group would be missing.
             widest, lowest = find(whole, 'a:xfrm', 'a:chExt'), find(looks[0], 'a:xfrm', 'a:ext')
             is_covered = all(int(lowest.get(side)) > 0.8 * int(widest.get(side)) for side in ('cx', 'cy'))
             for look in looks[:1] if is_covered else looks:

@@ -90,8 +90,8 @@ const inRound = (left: number, width: number, cut: string) =>
   `<p:pic><p:blipFill><a:srcRect${cut} /></p:blipFill><p:spPr><a:xfrm><a:off x="${left}" y="0" /><a:ext cx="${width}" cy="80" /></a:xfrm><a:prstGeom prst="ellipse" /></p:spPr></p:pic>`
 
 const shadow = '<a:effectLst><a:outerShdw /></a:effectLst>'
-const inGroup = (...looks: readonly (readonly [width: number, effects: string])[]) =>
-  `<p:grpSp><p:grpSpPr><a:xfrm><a:chExt cx="100" cy="50" /></a:xfrm>${shadow}</p:grpSpPr>${looks.map(([width, effects]) => `<p:sp><p:spPr><a:xfrm><a:ext cx="${width}" cy="50" /></a:xfrm>${effects}</p:spPr></p:sp>`).join('')}</p:grpSp>`
+const inGroup = (own: string, ...looks: readonly (readonly [width: number, effects: string])[]) =>
+  `<p:grpSp><p:grpSpPr><a:xfrm><a:chExt cx="100" cy="50" /></a:xfrm>${own}</p:grpSpPr>${looks.map(([width, effects]) => `<p:sp><p:spPr><a:xfrm><a:ext cx="${width}" cy="50" /></a:xfrm>${effects}</p:spPr></p:sp>`).join('')}</p:grpSp>`
 
 const song = (left: number, file: string) =>
   `<p:pic><p:nvPicPr><p:cNvPr id="4" /><p:nvPr><p:ph />${file}</p:nvPr></p:nvPicPr><p:blipFill><a:blip r:embed="rId4" /></p:blipFill><p:spPr><a:xfrm><a:off x="${left}" /><a:ext cx="60" /></a:xfrm></p:spPr></p:pic>`
@@ -360,8 +360,11 @@ const FAULTS = {
     '<dsp:sp><dsp:spPr><a:effectLst /></dsp:spPr><dsp:style><a:effectRef idx="2" /></dsp:style></dsp:sp>',
     '<dsp:sp><dsp:spPr><a:effectLst /></dsp:spPr><dsp:style><a:effectRef idx="0" /></dsp:style></dsp:sp>',
   ],
-  'the shadow of a group whose shapes lie on one': [inGroup([90, ''], [30, '']), inGroup([90, shadow], [30, ''])],
-  'the shadow of a group whose shapes lie side by side': [inGroup([45, ''], [45, '']), inGroup([45, shadow], [45, shadow])],
+  'the shadow of a group whose shapes lie on one': [inGroup(shadow, [90, ''], [30, '']), inGroup('', [90, shadow], [30, ''])],
+  'the shadow of a group whose shapes lie side by side': [
+    inGroup(shadow, [45, ''], [45, '']),
+    inGroup('', [45, shadow], [45, shadow]),
+  ],
   'the text of a slice': ownFrame('pie'),
   'the text at the tip of a pyramid': ownFrame('trapezoid', ' rot="-10800000"'),
   'the text of a shape that was turned round': ownFrame('homePlate', ' rot="10800000"'),
