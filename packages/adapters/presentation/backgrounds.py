@@ -7,6 +7,7 @@ from contextlib import suppress
 from functools import lru_cache
 from math import hypot
 
+from com.sun.star.awt import Point, Size
 from com.sun.star.awt.GradientStyle import RADIAL
 from com.sun.star.drawing.BitmapMode import REPEAT, STRETCH
 from com.sun.star.drawing.FillStyle import BITMAP, GRADIENT
@@ -108,6 +109,16 @@ def cut(page, left, top, right, bottom):
         page.Background = area
 
 
+def hang(opened, page, left, top, right, bottom):
+    """Live shows forget where the piece is. There the picture lies behind all shapes of the design, and is larger than the slide."""
+    if getattr(page.Background, 'FillStyle', None) == BITMAP:
+        picture = opened.createInstance('com.sun.star.drawing.GraphicObjectShape')
+        page.add(picture)
+        picture.Graphic, picture.ZOrder = page.Background.FillBitmap, 0
+        picture.setPosition(Point(round(-left * page.Width), round(-top * page.Height)))
+        picture.setSize(Size(round((1 + left + right) * page.Width), round((1 + top + bottom) * page.Height)))
+
+
 def parts_of(package, slide):
     """Itself, its layout and their master, as far as it has them."""
     with suppress(Exception):
@@ -116,10 +127,12 @@ def parts_of(package, slide):
         yield design_of(package, layout, 'slideMasters')
 
 
-def keep_proportions(opened, deck):
+def keep_proportions(opened, deck, is_live=False):
     """PowerPoint cuts pictures that are wider or higher than slides. The office would squeeze them."""
     if not deck.slides or not any(any(part[overhang] or ()) for part in deck.answers.values()):
         return
+    if is_live and any(slide[overhang] for slide in deck.slides):
+        return  # Backgrounds of slides lie behind all shapes of their design.
     done = set()
     with zipfile.ZipFile(deck.path) as package:
         for number, slide in zip(range(opened.DrawPages.Count), slides_in(package)):
@@ -129,4 +142,8 @@ def keep_proportions(opened, deck):
             if any(deck.answers[owner][overhang] or ()) and place not in done:
                 done.add(place)
                 page = opened.DrawPages.getByIndex(number)
-                cut(page if owner == slide else page.MasterPage, *deck.answers[owner][overhang])
+                area, shares = page if owner == slide else page.MasterPage, deck.answers[owner][overhang]
+                if is_live:
+                    hang(opened, area, *shares)
+                else:
+                    cut(area, *shares)

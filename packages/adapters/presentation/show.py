@@ -9,6 +9,7 @@ from com.sun.star.document import XDocumentEventListener
 from com.sun.star.presentation import XSlideShowListener
 from com.sun.star.presentation.EffectNodeType import MAIN_SEQUENCE
 
+from backgrounds import keep_proportions
 from deck import Deck
 from films import begins_by_itself, has_films, has_films_or_songs, keep_times
 from opening import load
@@ -87,6 +88,7 @@ def open_deck(path):
     # Never hidden: starting the show of a hidden document kills the office. Decks without films are open sooner on a thread of their own.
     deck = Deck(path, office_version())
     document = among_windows(load, deck) if deck.may(has_films) else load(deck)
+    keep_proportions(document, deck, is_live=True)
     if deck.slides:
         among_windows(keep_dots, deck.pages(document, may_have_signs))
     keep_times(pages(), deck.slides)
