@@ -53,6 +53,21 @@ test('hidden slides are known by where they come in the show, not by the names o
   expect(await readPresentation(path)).toMatchObject({ slideCount: 3, hiddenSlides: [1, 2] })
 })
 
+test('a slide counts if the deck lists it, whatever its file is called', async () => {
+  const path = join(folder, 'merged.pptx')
+  const relations = ['slide', 'slideR5c1a'].map(
+    (name, index) => `<Relationship Id="rId${index + 1}" Target="slides/${name}.xml"/>`,
+  )
+  const entries = {
+    'ppt/slides/slide.xml': '<p:sld show="0"/>',
+    'ppt/slides/slideR5c1a.xml': '<p:sld/>',
+    'ppt/slides/slide7.xml': '<p:sld/>',
+    'ppt/_rels/presentation.xml.rels': `<Relationships>${relations.join('')}</Relationships>`,
+  }
+  await writeTestDeck(path, { slides: [{}, {}], entries })
+  expect(await readPresentation(path)).toMatchObject({ slideCount: 2, hiddenSlides: [1] })
+})
+
 test('an old deck tells the shape of its slides, and waits for a program to count them', async () => {
   const path = join(folder, 'old.PPT')
   // 10 by 7.5 inches.

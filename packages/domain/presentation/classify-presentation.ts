@@ -18,7 +18,8 @@ export interface PresentationContents {
   readonly slides: ReadonlyMap<string, SlideTraits>
 }
 
-const SLIDE = /^ppt\/slides\/slide\d+\.xml$/
+/** Most programs number them from 1 on. Others have a plain "slide.xml", or names of their own. */
+const SLIDE = /^ppt\/slides\/[^/]+\.xml$/
 const VIDEO_FILE = /\.(?:mp4|mov|m4v|webm|avi|wmv|mpe?g|3gp|mkv)$/i
 const AUDIO_FILE = /\.(?:mp3|wav|m4a|aac|ogg|wma|aiff?|au|snd|midi?|flac)$/i
 
@@ -57,6 +58,10 @@ function readSize(presentationXml: string): Pick<PresentationAnalysis, 'width' |
   return width > 0 && height > 0 ? { width, height, aspectRatio: width / height } : {}
 }
 
+/** Scripts that make decks out of others take slides off the list and leave their entries behind. */
+const countSlides = ({ entries, presentationXml }: PresentationContents): number =>
+  Array.from(presentationXml.matchAll(SLIDE_PLACE)).length || entries.filter(isSlideEntry).length
+
 /** The numbers of hidden slides: the names of the entries don't tell in which order they are shown. */
 function findHidden({ presentationXml, relationsXml, slides }: PresentationContents): number[] {
   const valueOf = (attributes: string, name: string) =>
@@ -92,7 +97,7 @@ export function classifyPresentation(contents: PresentationContents): Presentati
   const reasons = findings.flatMap(([isTrue, reason]) => (isTrue ? [reason] : []))
   const hiddenSlides = findHidden(contents)
   return {
-    slideCount: entries.filter(isSlideEntry).length,
+    slideCount: countSlides(contents),
     ...(hiddenSlides.length > 0 && { hiddenSlides }),
     mediaCount: mediaPaths.length,
     mediaPaths,
