@@ -7,6 +7,7 @@ from xml.parsers import expat
 
 OUTLINE = re.compile(rb'<a:pathLst>.*?(?:</a:pathLst>|\Z)', re.DOTALL)  # Looking for an end that isn't there, again and again, would take hours.
 LONG_OUTLINE = 1000
+YES = '1', 'true'  # PowerPoint writes the first, Canva the second.
 
 
 def refuse(*_):

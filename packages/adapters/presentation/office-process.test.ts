@@ -161,11 +161,14 @@ test('a colon that is just too wide for a Chinese line stays in it', async () =>
   expect(new Set(Array.from(content.matchAll(/(\S+) Td/g), ([, height]) => height)).size).toBe(1)
 })
 
-test('a text that is a little wider than a frame for one line stays in it', async () => {
+test.each([
+  ['PowerPoint', 'txBox="1"', ' wrap="square"'],
+  ['Canva', 'txBox="true"', ''],
+])('a text of %s that is a little wider than a frame for one line stays in it', async (_, kind, breaks) => {
   const text = `</a:t></a:r></a:p></p:txBody></p:sp>
-    <p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr txBox="1"/><p:nvPr/></p:nvSpPr>
+    <p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr ${kind}/><p:nvPr/></p:nvSpPr>
     <p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="1135000" cy="400110"/></a:xfrm><a:prstGeom prst="rect"/></p:spPr>
-    <p:txBody><a:bodyPr wrap="square"><a:spAutoFit/></a:bodyPr><a:p><a:r><a:rPr sz="2000"/><a:t>图图 图图`
+    <p:txBody><a:bodyPr${breaks}><a:spAutoFit/></a:bodyPr><a:p><a:r><a:rPr sz="2000"/><a:t>图图 图图`
   const content = await drawing({ slides: [{ text }] })
   expect(new Set(Array.from(content.matchAll(/(\S+) T[dm]/g), ([, height]) => height)).size).toBe(1)
 })

@@ -3,7 +3,7 @@
 from copy import deepcopy
 from xml.etree.ElementTree import Element
 
-from elements import find, parse, percent, to_xml
+from elements import YES, find, parse, percent, to_xml
 from sizes import FOOTERS
 
 
@@ -90,7 +90,7 @@ def unhidden_shapes(part):
     for kind in 'p:cxnSp', 'p:graphicFrame':
         for shape in list(part.iter(kind)):
             name = find(shape[0], 'p:cNvPr')
-            if name.get('hidden') in ('1', 'true'):
+            if name.get('hidden') in YES:
                 shape.tag, shape[:] = 'p:sp', [parse('<p:nvSpPr><p:cNvSpPr/><p:nvPr/></p:nvSpPr>'), Element('p:spPr')]
                 shape[0].insert(0, name)
                 yield shape
@@ -110,7 +110,7 @@ def unhidden_songs(part):
     unseen = {target.get('spid') for song in part.iter('p:audio') if song[0].get('showWhenStopped') == '0' for target in song.iter('p:spTgt')}
     for picture, names in films_and_songs(part):
         name, frame = find(picture, 'p:nvPicPr', 'p:cNvPr'), find(picture, 'p:spPr', 'a:xfrm')
-        if name.get('hidden') in ('1', 'true'):
+        if name.get('hidden') in YES:
             names[:] = []
             yield picture
         elif frame is not None and name.get('id') in unseen:

@@ -2,7 +2,7 @@
 
 from xml.etree.ElementTree import Element
 
-from elements import find, parse, percent
+from elements import YES, find, parse, percent
 from tabs import BULLETS
 
 LOOKS = {'a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))}
@@ -34,8 +34,8 @@ def single_lines(part):
     for shape in part.iter('p:sp'):
         text, size = find(shape, 'p:txBody'), find(shape, 'p:spPr', 'a:xfrm', 'a:ext')
         frame = find(text, 'a:bodyPr')
-        is_box = find(shape, 'p:nvSpPr', 'p:cNvSpPr').get('txBox') == '1' and find(text, 'a:lstStyle', 'a:lvl1pPr') is None
-        if not is_box or None in (size, find(frame, 'a:spAutoFit')) or (frame.get('wrap'), frame.get('vert', 'horz')) != ('square', 'horz'):
+        is_box = find(shape, 'p:nvSpPr', 'p:cNvSpPr').get('txBox') in YES and find(text, 'a:lstStyle', 'a:lvl1pPr') is None
+        if not is_box or None in (size, find(frame, 'a:spAutoFit')) or (frame.get('wrap', 'square'), frame.get('vert', 'horz')) != ('square', 'horz'):
             continue
         height = int(size.get('cy')) - int(frame.get('tIns', 45_720)) - int(frame.get('bIns', 45_720))
         letters = max((int(look.get('sz', 1800)) for look in text.iter('a:rPr')), default=0)
@@ -60,7 +60,7 @@ def lost_spaces(part):
     "ahyp" at the top of its slides, and pictures covered titles that stood lower. PowerPoint shows it, and saves slides without that."""
     for text in part.iter('p:txBody') if 'xmlns:ahyp' not in part.attrib else ():
         frame, space = find(text, 'a:bodyPr'), find(text, 'a:p', 'a:pPr', 'a:spcBef', 'a:spcPts')
-        if space is not None and space.get('val') != '0' and frame.get('spcFirstLastPara') == '1':
+        if space is not None and space.get('val') != '0' and frame.get('spcFirstLastPara') in YES:
             frame.set('tIns', str(int(frame.get('tIns', 45_720)) + int(space.get('val')) * 127))
             yield text
 

@@ -6,7 +6,7 @@ from math import ceil, isclose
 from textwrap import wrap
 from xml.etree.ElementTree import Element
 
-from elements import find, parse, percent
+from elements import YES, find, parse, percent
 
 WIDTH = 70  # Of a letter of a hundredth of a point: a bit more than half of its height.
 NARROW = 50  # Hardly any text has narrower ones.
@@ -77,7 +77,7 @@ def mirrored_tables(part):
     """Arabic and Hebrew ones begin at the right. The office would begin all of them at the left."""
     for table in part.iter('a:tbl'):
         look = find(table, 'a:tblPr')
-        if look is None or look.attrib.pop('rtl', '0') not in ('1', 'true'):
+        if look is None or look.attrib.pop('rtl', '0') not in YES:
             continue
         look.attrib |= {'firstCol': look.get('lastCol', '0'), 'lastCol': look.get('firstCol', '0')}
         for row in (*table.iter('a:tblGrid'), *table.iter('a:tr')):
