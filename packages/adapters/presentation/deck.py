@@ -12,6 +12,7 @@ from handwriting import keep_handwriting
 from sizes import design_of, keep_sizes, styles_in
 from tables import add_styles
 from tabs import has_tabs, keep_tabs
+from texts import keep_numbers
 
 DRAWN = re.compile(r'ppt/(presentation|tableStyles|(slides|slideLayouts|slideMasters|theme)/[^/]+|(diagrams|drawings)/drawing[^/]+|charts/chart[^/]+)\.xml')
 QUESTIONS = []
@@ -46,7 +47,9 @@ class Deck:
         with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:
             with contextlib.suppress(KeyError):
                 self.is_own = b'LibreOffice_project' in package.read('docProps/app.xml')
-            self.style = find(parse(package.read('ppt/presentation.xml')), 'p:defaultTextStyle')
+            presentation = parse(package.read('ppt/presentation.xml'))
+            self.style = find(presentation, 'p:defaultTextStyle')
+            self.counts_from = presentation.get('firstSlideNum', '1')
             self.designs = {}  # The styles of layouts and masters.
             self.languages = Counter()  # Of the texts on slides.
             for name in sorted(package.namelist()):  # Designs come before the slides, and themes after them.
@@ -77,6 +80,8 @@ class Deck:
         with contextlib.suppress(Exception):
             if name.startswith('ppt/slides/'):
                 is_changed |= keep_handwriting(part, name, package)
+                if self.counts_from != '1':
+                    is_changed |= keep_numbers(part)
                 self.languages.update(letters.get('lang') for letters in part.iter('a:rPr'))
                 if not self.is_own:
                     is_changed |= keep_sizes(part, name, package, self.designs, self.style, self.office_version)

@@ -69,6 +69,21 @@ test('a table whose style nobody has is plain: newer offices would end at it', a
   expect(await read({ slides: [{}], entries }, styles)).toEqual([ofDeck, unknown])
 })
 
+test('slides have the numbers that PowerPoint shows where it does not count them from 1', async () => {
+  const number = (shown: string) => `<a:fld type="slidenum"><a:t>${shown}</a:t></a:fld>`
+  const entries = {
+    'ppt/presentation.xml': '<p:presentation firstSlideNum="0"/>',
+    'ppt/slides/slide1.xml': `<p:sld>${number('0')}${number('‹#›')}</p:sld>`,
+  }
+  const numbers = `[[[text.tag, text[0].text] for text in parse(part)] for part in changed]`
+  expect(await read({ slides: [{}], entries }, numbers)).toEqual([
+    [
+      ['a:r', '0'],
+      ['a:fld', '‹#›'],
+    ],
+  ])
+})
+
 test('words can be read below a marker', async () => {
   const strokes = (link: string) =>
     `<mc:AlternateContent><mc:Choice><p:contentPart r:id="${link}"/></mc:Choice><mc:Fallback><a:blip/></mc:Fallback></mc:AlternateContent>`

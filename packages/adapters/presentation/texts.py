@@ -40,6 +40,14 @@ def lone_letters(part):
             yield paragraph
 
 
+def keep_numbers(slide):
+    """Those of slides that don't count from 1, mostly as their title is to be 0. The office always does, but PowerPoint has written what it shows."""
+    numbers = [field for field in slide.iter('a:fld') if field.get('type') == 'slidenum' and ''.join(field.itertext()).strip().isdecimal()]
+    for number in numbers:
+        number.tag, number.attrib = 'a:r', {}
+    return len(numbers) > 0
+
+
 def wide_marks(part):
     """Canva leaves signs without a width in its texts. The office gives them one: a title that filled its frame broke within a word."""
     for text in part.iter('a:t'):
