@@ -31,10 +31,13 @@ test('each deck is read by itself, whatever signs its name has', async () => {
   expect(await readPresentation(join(folder, 'Deck 1.pptx'))).toMatchObject({ slideCount: 2, reasons: ['переходы'] })
 })
 
-test('a deck is read although the site that it comes from has added a line break', async () => {
+test.each([
+  ['a line break', '\r\n'],
+  ['a page', '<p>Warning</p>'.repeat(1000)],
+])('a deck is read although the site that it comes from has added %s', async (_, added) => {
   const path = join(folder, 'download.pptx')
   await writeTestDeck(path, { slides: [{}, {}] })
-  await appendFile(path, '\r\n')
+  await appendFile(path, added)
   expect(await readPresentation(path)).toMatchObject({ slideCount: 2 })
 })
 

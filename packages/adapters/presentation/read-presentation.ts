@@ -28,6 +28,8 @@ const ARCHIVE = { autoClose: false, decodeStrings: false }
 /** So begins what stands at the end of an archive, and so long it is. */
 const ARCHIVE_END = Buffer.from('PK\u0005\u0006')
 const ARCHIVE_END_BYTES = 22
+/** So far from the end of a file offices look for that. */
+const ARCHIVE_TAIL_BYTES = 64 * 1024
 /** Old decks and locked new ones are files of this kind, not archives. */
 const COMPOUND_FILE = Buffer.from('d0cf11e0a1b11ae1', 'hex')
 /** A deck with a password lies in a compound file, under a name of its own. */
@@ -76,17 +78,17 @@ export async function readPresentation(path: string): Promise<PresentationAnalys
 export const bringsLetters = (path: string): Promise<boolean> =>
   whileHeard(path, async () => {
     const { size } = await stat(path)
-    const end = await buffer(createReadStream(path, { start: Math.max(0, size - 2 * ARCHIVE_END_BYTES) }))
+    const end = await buffer(createReadStream(path, { start: Math.max(0, size - ARCHIVE_TAIL_BYTES) }))
     const mark = end.lastIndexOf(ARCHIVE_END)
     if (mark < 0) return false
     const [length, start] = [end.readUInt32LE(mark + 12), end.readUInt32LE(mark + 16)]
     return (await buffer(createReadStream(path, { start, end: start + length - 1 }))).includes('.fntdata')
   }).catch(() => false)
 
-/** Some sites add a line break to every file that they send. The office passes over what follows an archive. */
+/** Some sites add a line break, or a whole page, to every file that they send. The office passes over what follows an archive. */
 async function openLonger(path: string, error: unknown): Promise<ZipFile> {
   const { size } = await stat(path)
-  const start = Math.max(0, size - 2 * ARCHIVE_END_BYTES)
+  const start = Math.max(0, size - ARCHIVE_TAIL_BYTES)
   const end = (await buffer(createReadStream(path, { start }))).lastIndexOf(ARCHIVE_END)
   if (end < 0) throw error
   const reader = new (class extends RandomAccessReader {
