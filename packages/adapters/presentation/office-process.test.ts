@@ -247,6 +247,21 @@ test('links can be followed where somebody reads the slides', async () => {
   expect(readFileSync(pdf, 'latin1')).toContain('/URI(https://example.org/)')
 })
 
+test('nobody reads what others have remarked on the slides', async () => {
+  const path = join(folder, 'remarks.pptx')
+  const pdf = join(folder, 'remarks.pdf')
+  const kind = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/comments'
+  const entries = {
+    'ppt/slides/_rels/slide1.xml.rels': `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">
+      <Relationship Id="rId1" Type="${kind}" Target="../comments/comment1.xml"/></Relationships>`,
+    'ppt/comments/comment1.xml': `<p:cmLst xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main">
+      <p:cm authorId="0" dt="2024-05-05T10:00:00.000" idx="1"><p:pos x="10" y="10"/><p:text>Too long</p:text></p:cm></p:cmLst>`,
+  }
+  await writeTestDeck(path, { slides: [{}], entries })
+  await office.ask('export', { path, pdf, links: true }, patient)
+  expect(readFileSync(pdf, 'latin1')).not.toContain('/Annot')
+})
+
 test('a text with formulas is shown as PowerPoint has drawn it', async () => {
   const text = `</a:t></a:r></a:p></p:txBody></p:sp>
     <mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">

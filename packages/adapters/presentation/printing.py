@@ -25,7 +25,7 @@ def export(path, pdf, links=False):
         keep_emoji(opened, deck.pages(opened, may_have_signs))
         # Making pictures smaller takes longer than everything else together. Most large decks need it: they aren't printed twice.
         for coarser in (True,) if os.path.getsize(path) > MANY_BYTES else (False, True):
-            how = values(ExportHiddenSlides=True, ExportBookmarks=False, ReduceImageResolution=coarser, MaxImageResolution=300)
+            how = values(ExportHiddenSlides=True, ExportBookmarks=False, ExportNotes=False, ReduceImageResolution=coarser, MaxImageResolution=300)
             filter_data = uno.Any('[]com.sun.star.beans.PropertyValue', how)
             opened.storeToURL(pathlib.Path(pdf).as_uri(), values(FilterName='impress_pdf_Export', FilterData=filter_data))
             if os.path.getsize(pdf) < MANY_BYTES:
