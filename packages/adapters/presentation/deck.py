@@ -14,7 +14,7 @@ from tables import add_styles
 from tabs import has_tabs, keep_tabs
 from texts import keep_numbers
 
-DRAWN = re.compile(r'ppt/(presentation|tableStyles|(slides|slideLayouts|slideMasters|theme)/[^/]+|(diagrams|drawings)/drawing[^/]+|charts/chart[^/]+)\.xml')
+DRAWN = re.compile(r'ppt/(presentation|presProps|tableStyles|(slides|slideLayouts|slideMasters|theme)/[^/]+|(diagrams|drawings)/drawing[^/]+|charts/chart[^/]+)\.xml')
 QUESTIONS = []
 
 

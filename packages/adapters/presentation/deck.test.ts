@@ -58,6 +58,15 @@ test('a film of which only a part is to be seen is whole in a live show, which w
   expect(await read(deck, `[b'<a:srcRect />' in part for part in changed]`)).toEqual([true])
 })
 
+test('neither a show of some slides that is gone nor a link to a slide that is gone ends the office', async () => {
+  const entries = {
+    'ppt/presProps.xml': '<p:presentationPr><p:showPr><p:custShow id="3"/></p:showPr></p:presentationPr>',
+    'ppt/slides/slide1.xml': '<p:sld><p:cNvPr><a:hlinkClick action="ppaction://hlinksldjump"/></p:cNvPr></p:sld>',
+  }
+  const kept = `[b'custShow' in part or b'hlinkClick' in part for part in changed]`
+  expect(await read({ slides: [{}], entries }, kept)).toEqual([false, false])
+})
+
 test('a table whose style nobody has is plain: newer offices would end at it', async () => {
   const [ofDeck, ofPowerPoint, unknown] = ['{0A40773F-1392}', '{5C22544A-7EE6}', '{12345678-AAAA}']
   const tables = [ofDeck, ofPowerPoint, unknown].map((style) => `<a:tableStyleId>${style}</a:tableStyleId>`)

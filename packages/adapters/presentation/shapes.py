@@ -136,6 +136,15 @@ def cut_films(part):
             yield picture
 
 
+def unwanted_jumps(part):
+    """Where nobody can follow a shape to another slide it needs no link. The office would end at one whose slide is gone."""
+    for names in part.iter('p:cNvPr'):
+        link = find(names, 'a:hlinkClick')
+        if link is not None and link.get('action') == 'ppaction://hlinksldjump':
+            names.remove(link)
+            yield names
+
+
 def moving_arrows(part):
     """One that ties two shapes together would leave and meet them elsewhere, and one that is bent or curved go other ways, through what is
     written there. Shapes stay as they are drawn."""

@@ -8,6 +8,7 @@ from contextlib import suppress
 from functools import partial
 
 from charts import foreign_formats, hidden_areas, late_axes, squeezed_names, thick_rings, unnamed_letters, unwanted_lines
+from effects import custom_shows
 from fonts import copied_letters, half_wide_letters, numbered_letters, unnamed_fonts, wide_kana
 from formulas import unseen_formulas
 from shapes import (
@@ -29,6 +30,7 @@ from shapes import (
     tilted_shapes,
     unhidden_shapes,
     unhidden_songs,
+    unwanted_jumps,
     unwanted_shadows,
     upright_pictures,
     written_hints,
@@ -119,6 +121,7 @@ FAULTS = (
     unnamed_letters,
     unwanted_lines,
     colourless_links,
+    custom_shows,
 )
 
 
@@ -133,7 +136,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     else:
         faults += boxed_cells, tilted_shapes, partial(low_first_lines, usual_size=usual_size)
     faults.append(boxes_for_films if is_printed else cut_films)
-    faults.append(halved_links if with_links else unwanted_links)
+    faults += (halved_links,) if with_links else (unwanted_links, unwanted_jumps)
     mended = 0
     for fault in faults:
         with suppress(Exception):  # What one of them doesn't understand is left as it is, and the others go on.
