@@ -58,6 +58,23 @@ test('a film of which only a part is to be seen is whole in a live show, which w
   expect(await read(deck, `[b'<a:srcRect />' in part for part in changed]`)).toEqual([true])
 })
 
+test('clicks of a live show bring what the speaker knows', async () => {
+  const target = (id: string) => `<p:tgtEl><p:spTgt spid="${id}"/></p:tgtEl>`
+  const click = (rest: string, id = '5') =>
+    `<p:par><p:cTn><p:childTnLst><p:par><p:cTn presetClass="entr">${target(id)}${rest}</p:cTn></p:par></p:childTnLst></p:cTn></p:par>`
+  const goes = '<p:subTnLst><p:set><p:cBhvr><p:cTn dur="1" masterRel="nextClick"/></p:cBhvr></p:set></p:subTnLst>'
+  const repeats = '<p:endCondLst><p:cond evt="onNext"/></p:endCondLst>'
+  const clicks = click(repeats + goes) + click('', 'gone') + click('') + click(goes)
+  const names = (id: number) => `<p:cNvPr id="${id}"/>`
+  const table = `<p:graphicFrame><p:nvGraphicFramePr>${names(5)}</p:nvGraphicFramePr><p:oleObj><p:pic>${names(0)}</p:pic></p:oleObj></p:graphicFrame>`
+  const slide = `<p:sld>${table}<p:cTn nodeType="mainSeq"><p:childTnLst>${clicks}</p:childTnLst></p:cTn></p:sld>`
+  const deck = { slides: [{}], entries: { 'ppt/slides/slide1.xml': slide } }
+  const part = 'parse(next(iter(changed)))'
+  const events = `[[event.tag for event in click.iter() if event.tag in ('p:set', 'p:cond')] for click in find(${part}, 'p:cTn', 'p:childTnLst')]`
+  expect(await read(deck, events)).toEqual([[], ['p:set'], []])
+  expect(await read(deck, `[name.get('id') for name in ${part}.iter('p:cNvPr')]`)).toEqual(['5', '5'])
+})
+
 test('neither a show of some slides that is gone nor a link to a slide that is gone ends the office', async () => {
   const entries = {
     'ppt/presProps.xml': '<p:presentationPr><p:showPr><p:custShow id="3"/></p:showPr></p:presentationPr>',

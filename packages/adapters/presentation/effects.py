@@ -1,5 +1,44 @@
 """What would come at another click in a live show than the speaker knows it, or not at all."""
 
+from elements import find
+
+
+def clicks_in(part):
+    return [clicks for effects in part.iter('p:cTn') if effects.get('nodeType') == 'mainSeq' for clicks in effects if clicks.tag == 'p:childTnLst']
+
+
+def empty_clicks(part):
+    """Whose shapes are gone, nothing comes at it, and whoever went back would never get past its slide."""
+    shapes = {name.get('id') for name in part.iter() if name.tag.endswith(':cNvPr')}
+    for clicks in clicks_in(part):
+        for click in list(clicks):
+            if not any(target.tag != 'p:spTgt' or target.get('spid') in shapes for targets in click.iter('p:tgtEl') for target in targets):
+                clicks.remove(click)
+                yield clicks
+
+
+def changes_before_time(part):
+    """What is to go or to turn pale at the next click would do so at once: pictures that follow each other never came, and new lines were hard to
+    read."""
+    for clicks in clicks_in(part):
+        for click, following in zip(clicks, [*clicks[1:], None]):
+            for changes in click.iter('p:subTnLst'):
+                for change in [change for change in changes if next(change.iter('p:cTn')).get('masterRel') == 'nextClick']:
+                    changes.remove(change)
+                    if following is not None:
+                        next(change.iter('p:cTn')).attrib = {'dur': '1', 'fill': 'hold'}
+                        next(following.iter('p:childTnLst')).append(change)
+                    yield change
+
+
+def unnamed_objects(part):
+    """Effects know formulas and tables of other programs by their frame, but the office by their picture: they stood there from the beginning, and
+    the click for them did nothing."""
+    for frame in part.iter('p:graphicFrame'):
+        for names in [names for thing in frame.iter('p:oleObj') for names in thing.iter('p:cNvPr')]:
+            names.set('id', find(frame, 'p:nvGraphicFramePr', 'p:cNvPr').get('id'))
+            yield names
+
 
 def custom_shows(part):
     """The slides of one would come alone, under wrong numbers, and a black page behind them. The office ended at one that is gone."""
@@ -7,3 +46,12 @@ def custom_shows(part):
         for show in options.findall('p:custShow'):
             options.remove(show)
             yield options
+
+
+def lost_clicks(part):
+    """One that repeats until the next click would take that for itself, and nothing else came. Without its end it goes on until then, too."""
+    for effect in part.iter('p:cTn'):
+        end = find(effect, 'p:endCondLst')
+        if end is not None and effect.get('presetClass') and any(event.get('evt') == 'onNext' for event in end):
+            effect.remove(end)
+            yield effect

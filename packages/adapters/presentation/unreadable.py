@@ -8,7 +8,7 @@ from contextlib import suppress
 from functools import partial
 
 from charts import foreign_formats, hidden_areas, late_axes, squeezed_names, thick_rings, unnamed_letters, unwanted_lines
-from effects import custom_shows
+from effects import changes_before_time, custom_shows, empty_clicks, lost_clicks, unnamed_objects
 from fonts import copied_letters, half_wide_letters, numbered_letters, unnamed_fonts, wide_kana
 from formulas import unseen_formulas
 from shapes import (
@@ -135,7 +135,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
         faults.append(high_capitals)
     else:
         faults += boxed_cells, tilted_shapes, partial(low_first_lines, usual_size=usual_size)
-    faults.append(boxes_for_films if is_printed else cut_films)
+    faults += (boxes_for_films,) if is_printed else (cut_films, empty_clicks, changes_before_time, lost_clicks, unnamed_objects)
     faults += (halved_links,) if with_links else (unwanted_links, unwanted_jumps)
     mended = 0
     for fault in faults:
