@@ -122,6 +122,9 @@ def begin():
 
 def start():
     global controller, numbers
+    if not any(page.Visible for page in pages()):
+        for page in pages():  # The office would end.
+            page.Visible = True
     # A show that can't begin with the first slide leaves out all hidden ones.
     has_all = pages()[0].Visible
     numbers = [number for number, page in enumerate(pages(), 1) if has_all or page.Visible]
