@@ -52,10 +52,11 @@ test('lines of a table are as high as the letters that its master has for it, no
   expect(await read(deck, heights)).toEqual(['1200', '3600'])
 })
 
-test('a film of which only a part is to be seen is whole in a live show, which would never leave it otherwise', async () => {
-  const film = '<p:nvPicPr><p:nvPr><a:videoFile/></p:nvPr></p:nvPicPr><p:blipFill><a:srcRect l="9000"/></p:blipFill>'
+test('a film of which only a part is to be seen is whole in a live show, which would never leave it otherwise, and a turned one in its place', async () => {
+  const film =
+    '<p:nvPicPr><p:nvPr><a:videoFile/></p:nvPr></p:nvPicPr><p:blipFill><a:srcRect l="9000"/></p:blipFill><p:spPr><a:xfrm rot="5400000"/></p:spPr>'
   const deck = { slides: [{}], entries: { 'ppt/slides/slide1.xml': `<p:sld><p:pic>${film}</p:pic></p:sld>` } }
-  expect(await read(deck, `[b'<a:srcRect />' in part for part in changed]`)).toEqual([true])
+  expect(await read(deck, `[b'<a:srcRect />' in part and b'<a:xfrm />' in part for part in changed]`)).toEqual([true])
 })
 
 test('clicks of a live show bring what the speaker knows', async () => {

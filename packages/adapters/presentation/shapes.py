@@ -136,6 +136,15 @@ def cut_films(part):
             yield picture
 
 
+def moved_films(part):
+    """A live show never turns or mirrors films, but those that are would stand beside their place."""
+    for picture, _ in films_and_songs(part):
+        frame = find(picture, 'p:spPr', 'a:xfrm')
+        if frame is not None and frame.attrib:
+            frame.attrib.clear()
+            yield picture
+
+
 def unwanted_jumps(part):
     """Where nobody can follow a shape to another slide it needs no link. The office would end at one whose slide is gone."""
     for names in part.iter('p:cNvPr'):
