@@ -219,7 +219,12 @@ def click_back():
     audience.has_seen_all = False
     audience.has_clicked = True
     among_windows(controller.gotoPreviousEffect)
-    return settle(slide, 0.1)
+    settle(slide, 0.1)
+    arrived = controller.getCurrentSlideIndex()
+    # Where a film has effects the office soon goes on again, and nobody would ever get back. Then that slide begins anew.
+    if numbers[arrived] in playing and settle(arrived, 0.2)['slide'] > numbers[arrived]:
+        return go(numbers[arrived])
+    return state()
 
 
 def replay():
