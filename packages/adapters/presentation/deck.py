@@ -7,6 +7,7 @@ from collections import Counter
 from xml.etree.ElementTree import Element
 
 import unreadable
+from effects import drop_lost_show
 from elements import find, links_of, parse, put_outlines_aside, put_outlines_back, to_xml
 from handwriting import keep_handwriting
 from sizes import design_of, keep_sizes, styles_in
@@ -50,6 +51,7 @@ class Deck:
             presentation = parse(package.read('ppt/presentation.xml'))
             self.style = find(presentation, 'p:defaultTextStyle')
             self.counts_from = presentation.get('firstSlideNum', '1')
+            self.shows = {show.get('id') for show in presentation.iter('p:custShow')}  # Of some slides.
             self.designs = {}  # The styles of layouts and masters.
             self.languages = Counter()  # Of the texts on slides.
             for name in sorted(package.namelist()):  # Designs come before the slides, and themes after them.
@@ -90,6 +92,8 @@ class Deck:
                 for text in filter(has_tabs, part.iter('p:txBody')):
                     keep_tabs(text, [self.style], self.office_version)
                     is_changed = True
+            elif name == 'ppt/presProps.xml':
+                is_changed |= drop_lost_show(part, self.shows)
             elif name == 'ppt/tableStyles.xml':
                 is_changed |= add_styles(part, self.table_styles)
         if is_changed:

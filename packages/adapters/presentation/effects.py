@@ -40,12 +40,14 @@ def unnamed_objects(part):
             yield names
 
 
-def custom_shows(part):
-    """The slides of one would come alone, under wrong numbers, and a black page behind them. The office ended at one that is gone."""
-    for options in part.iter('p:showPr'):
-        for show in options.findall('p:custShow'):
-            options.remove(show)
-            yield options
+def drop_lost_show(options, shows):
+    """The office would end where a deck is to show some of its slides, but no longer says which."""
+    for chosen in options.iter('p:showPr'):
+        lost = [show for show in chosen.findall('p:custShow') if show.get('id') not in shows]
+        for show in lost:
+            chosen.remove(show)
+        return len(lost) > 0
+    return False
 
 
 def lost_clicks(part):

@@ -128,6 +128,9 @@ def start():
     # A show that can't begin with the first slide leaves out all hidden ones.
     has_all = pages()[0].Visible
     numbers = [number for number, page in enumerate(pages(), 1) if has_all or page.Visible]
+    if chosen := document.Presentation.CustomShow:  # The speaker wants only some slides.
+        show = document.CustomPresentations.getByName(chosen)
+        numbers = [show.getByIndex(index).Number for index in range(show.Count)]
     first = next((page for page in pages() if page.Visible), document.DrawPages.getByIndex(0))
     transition = first.TransitionType
     first.TransitionType = 0  # Nobody looks yet, and it may take seconds.

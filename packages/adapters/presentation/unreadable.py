@@ -8,7 +8,7 @@ from contextlib import suppress
 from functools import partial
 
 from charts import foreign_formats, hidden_areas, late_axes, squeezed_names, thick_rings, unnamed_letters, unwanted_lines
-from effects import changes_before_time, custom_shows, empty_clicks, lost_clicks, unnamed_objects
+from effects import changes_before_time, empty_clicks, lost_clicks, unnamed_objects
 from fonts import copied_letters, half_wide_letters, numbered_letters, unnamed_fonts, wide_kana
 from formulas import unseen_formulas
 from shapes import (
@@ -122,7 +122,6 @@ FAULTS = (
     unnamed_letters,
     unwanted_lines,
     colourless_links,
-    custom_shows,
 )
 
 
