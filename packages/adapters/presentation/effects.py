@@ -42,12 +42,12 @@ def unnamed_objects(part):
 
 def drop_lost_show(options, shows):
     """The office would end where a deck is to show some of its slides, but no longer says which."""
-    for chosen in options.iter('p:showPr'):
-        lost = [show for show in chosen.findall('p:custShow') if show.get('id') not in shows]
-        for show in lost:
-            chosen.remove(show)
-        return len(lost) > 0
-    return False
+    chosen = find(options, 'p:showPr')
+    show = find(chosen, 'p:custShow')
+    is_lost = show is not None and show.get('id') not in shows
+    if is_lost:
+        chosen.remove(show)
+    return is_lost
 
 
 def lost_clicks(part):

@@ -127,22 +127,14 @@ def boxes_for_films(part):
             yield picture
 
 
-def cut_films(part):
-    """A live show would stand still for good as it leaves a film of which only a part is to be seen. It comes whole."""
+def plain_films(part):
+    """A live show would stand still for good as it leaves a film of which only a part is to be seen. It never turns or mirrors films, but those that
+    are would stand beside their place."""
     for picture, _ in films_and_songs(part):
-        cut = find(picture, 'p:blipFill', 'a:srcRect')
-        if cut is not None and cut.attrib:
-            cut.attrib.clear()
-            yield picture
-
-
-def moved_films(part):
-    """A live show never turns or mirrors films, but those that are would stand beside their place."""
-    for picture, _ in films_and_songs(part):
-        frame = find(picture, 'p:spPr', 'a:xfrm')
-        if frame is not None and frame.attrib:
-            frame.attrib.clear()
-            yield picture
+        for look in find(picture, 'p:blipFill', 'a:srcRect'), find(picture, 'p:spPr', 'a:xfrm'):
+            if look is not None and look.attrib:
+                look.attrib.clear()
+                yield picture
 
 
 def unwanted_jumps(part):

@@ -13,7 +13,6 @@ from fonts import copied_letters, half_wide_letters, numbered_letters, unnamed_f
 from formulas import unseen_formulas
 from shapes import (
     boxes_for_films,
-    cut_films,
     dark_pictures,
     flat_areas,
     grey_pictures,
@@ -21,10 +20,10 @@ from shapes import (
     hundreds_of_dots,
     missing_formulas,
     missing_shadows,
-    moved_films,
     moved_lights,
     moving_arrows,
     narrow_diagrams,
+    plain_films,
     squeezed_pictures,
     stretched_pictures,
     texts_over_each_other,
@@ -135,7 +134,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
         faults.append(high_capitals)
     else:
         faults += boxed_cells, tilted_shapes, partial(low_first_lines, usual_size=usual_size)
-    faults += (boxes_for_films,) if is_printed else (cut_films, moved_films, empty_clicks, changes_before_time, lost_clicks, unnamed_objects)
+    faults += (boxes_for_films,) if is_printed else (plain_films, empty_clicks, changes_before_time, lost_clicks, unnamed_objects)
     faults += (halved_links,) if with_links else (unwanted_links, unwanted_jumps)
     mended = 0
     for fault in faults:
