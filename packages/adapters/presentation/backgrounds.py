@@ -10,7 +10,7 @@ from math import hypot
 from com.sun.star.awt import Point, Size
 from com.sun.star.awt.GradientStyle import RADIAL
 from com.sun.star.drawing.BitmapMode import REPEAT, STRETCH
-from com.sun.star.drawing.FillStyle import BITMAP, GRADIENT
+from com.sun.star.drawing.FillStyle import BITMAP, GRADIENT, SOLID
 from com.sun.star.drawing.RectanglePoint import LEFT_TOP
 
 from deck import question, slides_in
@@ -117,6 +117,8 @@ def hang(opened, page, left, top, right, bottom):
         picture.Graphic, picture.ZOrder = page.Background.FillBitmap, 0
         picture.setPosition(Point(round(-left * page.Width), round(-top * page.Height)))
         picture.setSize(Size(round((1 + left + right) * page.Width), round((1 + top + bottom) * page.Height)))
+        # Pale or partly clear ones lie on white, not on the squeezed one.
+        picture.Transparency, picture.FillStyle, picture.FillColor = page.Background.FillTransparence, SOLID, 0xFFFFFF
 
 
 def parts_of(package, slide):

@@ -166,6 +166,8 @@ def turn_to(index):
 def go(slide):
     # What the show leaves out can't come: the next one does.
     index = next((index for index, number in enumerate(numbers) if number >= slide), len(numbers) - 1)
+    if slide in numbers:  # Those of a chosen show may stand in any order.
+        index = numbers.index(slide)
     among_windows(turn_to, index)
     return state()
 
