@@ -7,6 +7,7 @@ import re
 import shutil
 
 import unohelper
+from com.sun.star.document.PrinterIndependentLayout import LOW_RESOLUTION
 from com.sun.star.task import XInteractionHandler2
 
 from columns import has_columns, keep_columns
@@ -49,15 +50,6 @@ def has_asian_letters(slide):
     return any(re.search('[\u0900-\u109F\u1780-\u17FF\u3040-\u9FFF\uAC00-\uD7A3]', letters.text or '') for letters in slide.iter('a:t'))
 
 
-def measure_text(opened):
-    """Texts that may shrink are drawn with lines as high as in whatever other text the office has measured last: in a deck without any they
-    came a fifth too high."""
-    page, text = opened.DrawPages.getByIndex(0), opened.createInstance('com.sun.star.drawing.TextShape')
-    page.add(text)
-    text.String = 'A'
-    page.remove(text)
-
-
 def load(deck, **how):
     refuser = Refuser()
     with contextlib.suppress(Exception):  # Then it reads what it can.
@@ -82,7 +74,9 @@ def load(deck, **how):
     # the marks above Thai ones in the first.
     if any(slide[has_asian_letters] for slide in deck.slides):
         usual.FontIndependentLineSpacing = True
-        measure_text(opened)
+        # It has measured all texts before, and does so again when it is told where it does: frames were a line too high, and so were the lines of
+        # texts that may shrink.
+        opened.createInstance('com.sun.star.document.Settings').PrinterIndependentLayout = LOW_RESOLUTION
     for slide in deck.pages(opened, has_word_art) if deck.slides else ():
         keep_letters(slide)
     for slide in deck.pages(opened, has_columns) if deck.slides else ():
