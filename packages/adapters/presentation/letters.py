@@ -6,10 +6,12 @@ import pathlib
 # above, also when a test starts the office from its sources.
 MADE_FONTS = [parent / 'build/letters' for parent in pathlib.Path(__file__).parents]
 MADE = sorted({path.stem.split('-')[0] for folder in MADE_FONTS for path in folder.glob('*.ttf')})
-# The system has these by yet another name, which would make lines of Latin letters higher. Only those are made: to look for each Asian
-# letter in a font that lacks it would take the office twice as long.
+# Their Asian letters the system has by another name, which would make lines of Latin ones higher. Only those are made: to look for each
+# Asian letter in a font that lacks it would take the office twice as long.
 LANGUAGES = 'CJK', 'HK', 'JP', 'KR', 'SC', 'TC'
 ONLY_LATIN = {
+    'DengXian': ('等线',),
+    'Microsoft YaHei': ('微软雅黑',),
     'Source Han Sans': ('思源黑', '源ノ角', '본고딕', *(f'Noto Sans {name}' for name in LANGUAGES)),
     'Source Han Serif': ('思源宋', '源ノ明', '본명조', *(f'Noto Serif {name}' for name in LANGUAGES)),
     'Source Sans': (),  # Chinese decks from Google have it for all letters.
