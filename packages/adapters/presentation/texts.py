@@ -19,7 +19,7 @@ def lone_letters(part):
     broke anew. Together with what is before them they are as wide as they should be."""
 
     def look_of(letters):
-        return [*map(letters.get, ('sz', 'b', 'i', 'u')), *((look.tag, look.attrib) for part in letters for look in part.iter())]
+        return [*map(letters.get, ('sz', 'b', 'i', 'u', 'baseline')), *((look.tag, look.attrib) for part in letters for look in part.iter())]
 
     for paragraph in part.iter('a:p'):
         before = None

@@ -106,6 +106,8 @@ const dot = (place: number, size: number, length: number, points: string) =>
 
 const lands = inPattern(dot(120, 40, 2, at(1, 1)).repeat(100))
 
+const exponent = '<a:p><a:r><a:rPr /><a:t>10</a:t></a:r><a:r><a:rPr spc="-50" baseline="30000" /><a:t>5</a:t></a:r></a:p>'
+
 /** What a deck says, and what the office gets. */
 const FAULTS = {
   'a bullet of a font that the system lacks': [
@@ -177,6 +179,7 @@ const FAULTS = {
     '<a:p><a:r><a:rPr spc="200" /><a:t>Our</a:t></a:r><a:r><a:rPr spc="-340" /><a:t> </a:t></a:r></a:p>',
     '<a:p><a:r><a:rPr spc="65" /><a:t>Our </a:t></a:r></a:p>',
   ],
+  'an exponent that stands closer than other letters': [exponent, exponent],
   'letters that are called by their weight': ['<a:latin typeface="Orbitron;900" />', '<a:latin typeface="Orbitron Black" />'],
   'letters that PowerPoint lacks': [
     '<a:rPr><a:latin typeface="JetBrains Mono" /></a:rPr>',
