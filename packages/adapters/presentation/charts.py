@@ -96,4 +96,4 @@ def squeezed_names(part):
             yield labels
         if any(is_written.get('val') == '1' for is_written in pie.iter('c:showCatName')):
             for name in (name for names in pie.iter('c:cat') for name in names.iter('c:v')):
-                name.text = fill(name.text, 20)
+                name.text = fill(name.text, 20, break_long_words=False)

@@ -390,8 +390,8 @@ const FAULTS = {
     '<a:r><a:rPr spc="0" /><a:t>شكرا</a:t></a:r>',
   ],
   'a pie with names beside it': [
-    '<c:pieChart><c:dLbls><c:showCatName val="1" /></c:dLbls><c:cat><c:v>Car, alone or together</c:v></c:cat></c:pieChart>',
-    '<c:pieChart><c:dLbls><c:showCatName val="1" /><c:txPr><a:bodyPr wrap="none" /><a:p><a:pPr><a:defRPr /></a:pPr></a:p></c:txPr></c:dLbls><c:cat><c:v>Car, alone or\ntogether</c:v></c:cat></c:pieChart>',
+    '<c:pieChart><c:dLbls><c:showCatName val="1" /></c:dLbls><c:cat><c:v>Krankenversicherungen, alone or together</c:v></c:cat></c:pieChart>',
+    '<c:pieChart><c:dLbls><c:showCatName val="1" /><c:txPr><a:bodyPr wrap="none" /><a:p><a:pPr><a:defRPr /></a:pPr></a:p></c:txPr></c:dLbls><c:cat><c:v>Krankenversicherungen,\nalone or together</c:v></c:cat></c:pieChart>',
   ],
   'an axis whose numbers have the usual format': ['<c:numFmt formatCode="Standard" />', '<c:numFmt formatCode="General" />'],
   'a place for a film that was left empty': [
