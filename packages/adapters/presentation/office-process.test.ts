@@ -242,10 +242,12 @@ test('an arrow between shapes stays where it is drawn', async () => {
 test('links can be followed where somebody reads the slides', async () => {
   const path = join(folder, 'read.pptx')
   const pdf = join(folder, 'read.pdf')
-  const text = 'Доклад</a:t></a:r><a:r><a:rPr><a:hlinkClick r:id="rId1"/></a:rPr><a:t>здесь'
+  const text = 'Доклад</a:t></a:r><a:r><a:rPr><a:hlinkClick r:id="rId1"/></a:rPr><a:t>здесь ☎'
   await writeTestDeck(path, { slides: [{ text, picture: 'https://example.org/' }] })
   await office.ask('export', { path, pdf, links: true }, patient)
   expect(readFileSync(pdf, 'latin1')).toContain('/URI(https://example.org/)')
+  // An emoji would leave a hole.
+  expect(readFileSync(pdf, 'latin1')).not.toContain('NotoColorEmoji')
 })
 
 test('nobody reads what others have remarked on the slides', async () => {

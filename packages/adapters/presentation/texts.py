@@ -126,7 +126,8 @@ def halved_links(part):
     def look_of(run):
         letters = find(run, 'a:rPr') if run.tag == 'a:r' else None
         link = find(letters, 'a:hlinkClick')
-        return None if link is None else [link.get('r:id'), *map(letters.get, ('sz', 'b', 'i', 'u'))]
+        # Signs like "☎" have a font of their own by now.
+        return None if link is None else [link.get('r:id'), [font.attrib for font in letters.iter('a:latin')], *map(letters.get, ('sz', 'b', 'i', 'u'))]
 
     for paragraph in part.iter('a:p'):
         first = look = None
