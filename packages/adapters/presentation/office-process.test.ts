@@ -317,6 +317,22 @@ test('letters with colours of their own come as a picture, other signs as letter
   expect(await print({ text: `Причина ${wingdings}\uF0E0` })).toBeUndefined()
 })
 
+test('signs come as letters also in decks that are no packages, as all old ones', async () => {
+  const path = join(folder, 'old.fodp')
+  const pdf = join(folder, 'old.pdf')
+  const space = 'urn:oasis:names:tc:opendocument:xmlns'
+  await writeFile(
+    path,
+    `<?xml version="1.0" encoding="UTF-8"?>
+    <office:document xmlns:office="${space}:office:1.0" xmlns:draw="${space}:drawing:1.0" xmlns:text="${space}:text:1.0"
+      office:version="1.2" office:mimetype="application/vnd.oasis.opendocument.presentation"><office:body><office:presentation>
+      <draw:page><draw:frame><draw:text-box><text:p>Готово ✔</text:p></draw:text-box></draw:frame></draw:page>
+    </office:presentation></office:body></office:document>`,
+  )
+  await office.ask('export', { path, pdf }, patient)
+  expect(readFileSync(pdf, 'latin1')).toContain('DejaVuSans')
+})
+
 test('a deck can neither ask another machine nor show what lies on this one', async () => {
   const asked: (string | undefined)[] = []
   const server = createServer(({ url }, answer) => {

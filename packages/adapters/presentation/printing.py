@@ -8,7 +8,7 @@ import uno
 from backgrounds import keep_proportions, keep_smooth, may_have_light
 from deck import Deck
 from opening import load
-from signs import keep_emoji, may_have_signs
+from signs import keep_emoji, keep_signs, may_have_signs
 from steering import office_version, values
 
 MANY_BYTES = 64 * 1024 ** 2
@@ -22,6 +22,8 @@ def export(path, pdf, links=False):
         if deck.slides and deck.office_version < 24:  # Newer ones know more than two colours.
             keep_smooth(opened, deck.pages(opened, may_have_light))
         keep_proportions(opened, deck)
+        if not deck.slides:
+            keep_signs(deck.pages(opened, may_have_signs))
         keep_emoji(opened, deck.pages(opened, may_have_signs))
         # Making pictures smaller takes longer than everything else together. Most large decks need it: they aren't printed twice.
         for coarser in (True,) if os.path.getsize(path) > MANY_BYTES else (False, True):

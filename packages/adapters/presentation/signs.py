@@ -9,7 +9,7 @@ from com.sun.star.awt import Size
 
 from deck import question
 from steering import create, folder, values
-from symbols import EMOJI
+from symbols import EMOJI, SIGN
 
 
 @question
@@ -32,17 +32,32 @@ def texts_on(slide):
     return [text for number in range(slide.Count) for text in texts_of(slide.getByIndex(number))]
 
 
-def keep_dots(slides):
-    """Japanese words have a wide one between them. The office would take the narrow one of Chinese fonts."""
+def places_of(signs, slides):
     for text in (text for slide in slides for text in texts_on(slide)):
         letters = text.String
-        for dot in re.finditer('・', letters):
+        for sign in re.finditer(signs, letters):
             place = text.createTextCursor()
             place.gotoStart(False)
-            place.goRight(len(letters[: dot.start()].encode('utf-16-le')) // 2, False)
+            place.goRight(len(letters[: sign.start()].encode('utf-16-le')) // 2, False)
             place.goRight(1, True)
-            if place.CharFontNameAsian != 'Meiryo UI':  # It has a narrow one of its own.
-                place.setPropertyValues(('CharFontName', 'CharFontNameAsian', 'CharFontNameComplex'), ('Noto Sans CJK JP',) * 3)
+            yield place
+
+
+def set_in(font, place):
+    place.setPropertyValues(('CharFontName', 'CharFontNameAsian', 'CharFontNameComplex'), (font,) * 3)
+
+
+def keep_dots(slides):
+    """Japanese words have a wide one between them. The office would take the narrow one of Chinese fonts."""
+    for place in places_of('・', slides):
+        if place.CharFontNameAsian != 'Meiryo UI':  # It has a narrow one of its own.
+            set_in('Noto Sans CJK JP', place)
+
+
+def keep_signs(slides):
+    """Those of old decks, which have no XML where this could be mended before: the office would take emoji for "✔", and leave a hole in a PDF."""
+    for place in places_of(SIGN, slides):
+        set_in('DejaVu Sans', place)
 
 
 def keep_emoji(deck, slides):
