@@ -265,7 +265,8 @@ def unwanted_shadows(part):
 
 
 def missing_shadows(part):
-    """A group throws one as a whole. That of its lowest shape is the same where the others lie on it, otherwise each throws its own."""
+    """A group throws one as a whole. That of its lowest shape is the same where the others lie on it, otherwise each throws its own, but for texts, which
+    stand on others. Those of hundreds, as of the lands of a map, would take seconds to draw."""
     for group in part.iter('p:grpSp'):
         whole = find(group, 'p:grpSpPr')
         effects = find(whole, 'a:effectLst')
@@ -274,7 +275,9 @@ def missing_shadows(part):
             whole.remove(effects)  # With soft edges or a glow all of the group would be missing.
             widest, lowest = find(whole, 'a:xfrm', 'a:chExt'), find(looks[0], 'a:xfrm', 'a:ext')
             is_covered = all(int(lowest.get(side)) > 0.8 * int(widest.get(side)) for side in ('cx', 'cy'))
-            for look in looks[:1] if is_covered else looks:
+            texts = [find(text, 'p:spPr') for text in group if find(text, 'p:spPr', 'a:noFill') is not None and next(text.iter('a:t'), None) is not None]
+            each = [look for look in looks if look not in texts] if len([*group.iter('p:spPr')]) < 100 else []
+            for look in looks[:1] if is_covered else each:
                 if find(look, 'a:effectLst') is None:
                     look.append(effects)
                     yield look

@@ -93,6 +93,9 @@ const shadow = '<a:effectLst><a:outerShdw /></a:effectLst>'
 const inGroup = (own: string, ...looks: readonly (readonly [width: number, effects: string])[]) =>
   `<p:grpSp><p:grpSpPr><a:xfrm><a:chExt cx="100" cy="50" /></a:xfrm>${own}</p:grpSpPr>${looks.map(([width, effects]) => `<p:sp><p:spPr><a:xfrm><a:ext cx="${width}" cy="50" /></a:xfrm>${effects}</p:spPr></p:sp>`).join('')}</p:grpSp>`
 
+const label = '<p:sp><p:spPr><a:noFill /></p:spPr><a:t>Ada</a:t></p:sp></p:grpSp>'
+const lowLands = Array.from({ length: 100 }, () => [5, ''] as const)
+
 const song = (left: number, file: string) =>
   `<p:pic><p:nvPicPr><p:cNvPr id="4" /><p:nvPr><p:ph />${file}</p:nvPr></p:nvPicPr><p:blipFill><a:blip r:embed="rId4" /></p:blipFill><p:spPr><a:xfrm><a:off x="${left}" /><a:ext cx="60" /></a:xfrm></p:spPr></p:pic>`
 const filmWithoutPicture =
@@ -364,10 +367,11 @@ const FAULTS = {
     '<dsp:sp><dsp:spPr><a:effectLst /></dsp:spPr><dsp:style><a:effectRef idx="0" /></dsp:style></dsp:sp>',
   ],
   'the shadow of a group whose shapes lie on one': [inGroup(shadow, [90, ''], [30, '']), inGroup('', [90, shadow], [30, ''])],
-  'the shadow of a group whose shapes lie side by side': [
-    inGroup(shadow, [45, ''], [45, '']),
-    inGroup('', [45, shadow], [45, shadow]),
+  'the shadow of a group whose shapes lie side by side, with a text on one': [
+    inGroup(shadow, [45, ''], [45, '']).replace('</p:grpSp>', label),
+    inGroup('', [45, shadow], [45, shadow]).replace('</p:grpSp>', label),
   ],
+  'the shadow of a map': [inGroup(shadow, ...lowLands), inGroup('', ...lowLands)],
   'the text of a slice': ownFrame('pie'),
   'the text at the tip of a pyramid': ownFrame('trapezoid', ' rot="-10800000"'),
   'the text of a shape that was turned round': ownFrame('homePlate', ' rot="10800000"'),
