@@ -24,8 +24,8 @@ def numbered_letters(part):
 
 @lru_cache
 def installed_fonts():
-    """By all their names, in small letters."""
-    return subprocess.run(['fc-list', '-f', '%{family},'], capture_output=True, check=True, encoding='utf-8').stdout.lower().split(',')
+    """By all their names, in small letters. Those of old fonts may be garbled, and every office asks for this before it starts."""
+    return subprocess.run(['fc-list', '-f', '%{family},'], capture_output=True, check=True, encoding='utf-8', errors='replace').stdout.lower().split(',')
 
 
 def copied_letters(part):

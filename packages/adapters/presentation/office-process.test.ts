@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -351,6 +351,15 @@ test('a deck can neither ask another machine nor show what lies on this one', as
   server.close()
   expect(asked).toEqual([])
   expect(readFileSync(pdf, 'latin1')).not.toContain('/Subtype/Image')
+})
+
+test('an office starts although an old font has a garbled name', async () => {
+  const font = readFileSync('/usr/share/fonts/type1/urw-base35/C059-Roman.t1')
+  font[font.indexOf('(C059)') + 1] = 0xc6
+  await mkdir(join(folder, 'fonts'))
+  await writeFile(join(folder, 'fonts/old.t1'), font)
+  const own = await startOffice({ office: await requireOffice(), environment: { XDG_DATA_HOME: folder } })
+  await own.end()
 })
 
 test('an office that is killed says so to whoever waits for it, and nothing of it stays', async () => {
