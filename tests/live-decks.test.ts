@@ -237,4 +237,10 @@ test('slides that pass by themselves begin to when they come on air', async () =
   await stageShows('preview', RED)
   await page.locator('#sceneTake').click()
   await programShows(BLUE)
+  // Back on Preview it waits for its next audience.
+  await page.locator('#sceneTake').click()
+  await page.locator('#previewMeta', { hasText: 'rehearsed' }).waitFor()
+  await page.locator('.lyr-preview-panel').getByRole('button', { name: 'Предыдущая страница' }).click()
+  await page.waitForTimeout(3000)
+  await stageShows('preview', RED)
 })

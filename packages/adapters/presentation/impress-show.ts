@@ -74,7 +74,7 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
     })
     const ended = program.ended.then(closeStage)
 
-    type Step = 'state' | 'go' | 'next' | 'previous' | 'replay' | 'pause' | 'resume'
+    type Step = 'state' | 'go' | 'next' | 'previous' | 'replay' | 'hold' | 'pause' | 'resume'
     let unanswered = 0
     async function ask<Name extends Step>(name: Name, values: OfficeCommands[Name][0]): Promise<number> {
       try {
@@ -108,6 +108,9 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
         click: (direction: 'next' | 'previous') => ask(direction, {}),
         async replay() {
           if (begins) await ask('replay', {})
+        },
+        async hold() {
+          if (begins) await ask('hold', {})
         },
         setRunning: (running: boolean) => ask(running ? 'resume' : 'pause', {}),
         ended,

@@ -47,6 +47,8 @@ export interface OfficeCommands {
   previous: [ask: object, answer: ShowState]
   /** Begins films and time of the slide again, unless somebody has clicked on since. */
   replay: [ask: object, answer: ShowState]
+  /** Until the next `replay` no slide passes by itself. */
+  hold: [ask: object, answer: ShowState]
   pause: [ask: object, answer: ShowState]
   resume: [ask: object, answer: ShowState]
 }

@@ -36,6 +36,7 @@ obey(
         'next': show.click,
         'previous': show.click_back,
         'replay': show.replay,
+        'hold': show.hold,
         'pause': lambda: show.run(False),
         'resume': lambda: show.run(True),
     }

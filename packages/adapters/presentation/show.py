@@ -14,7 +14,7 @@ from deck import Deck
 from films import begins_by_itself, has_films, has_films_or_songs, keep_times
 from opening import load
 from signs import keep_dots, may_have_signs
-from steering import among_windows, end, office_version
+from steering import among_windows, end, office_version, values
 
 LONGEST_ARRIVAL = 3
 LONGEST_ANSWER = 0.5
@@ -74,7 +74,7 @@ class ShowWatch(unohelper.Base, XDocumentEventListener):
 audience = Audience()
 document = controller = None
 numbers = []  # Of the slides, as the show counts them.
-passing = {}  # Slides that pass by themselves as soon as somebody sees them, by their numbers.
+passing = set()  # Those of slides that pass by themselves as soon as somebody sees them.
 playing = set()  # The numbers of slides that may have films or songs.
 
 
@@ -104,9 +104,9 @@ def open_deck(path):
         page.Change = 0  # No slide passes by itself to the black page behind the last one.
         if page.Visible:
             break
-    passing.update((number, page) for number, page in enumerate(pages(), 1) if page.Change == 1 and not show.IsEndless)
-    for page in passing.values():  # Otherwise the next speaker's deck would stand anywhere by the time he begins.
-        page.Change = 0
+    if not (show.IsEndless or show.IsAutomatic):
+        passing.update(page.Number for page in pages() if page.Change == 1)
+        show.IsAutomatic = True  # To the office this means that all slides wait for a click.
     playing.update(page.Number for page in deck.pages(document, has_films_or_songs))
     document.addDocumentEventListener(ShowWatch())
     return {'slides': document.DrawPages.Count, 'begins': bool(passing or playing)}
@@ -232,6 +232,13 @@ def click_back():
     return state()
 
 
+def hold(wanted=True):
+    """Slides that pass by themselves wait while nobody sees them: otherwise the next speaker's deck would stand anywhere by the time he begins."""
+    if passing:
+        controller.getSlideShow().setProperty(*values(ForceManualAdvance=wanted))
+    return state()
+
+
 def replay():
     """Films began when nobody looked. They begin again, unless somebody has clicked on since and wants it as it is.
     So does the time of a slide that passes by itself."""
@@ -241,15 +248,11 @@ def replay():
         number = numbers[index]
         page = document.DrawPages.getByIndex(number - 1)
         has_film = number in playing and any(page.getByIndex(place).ShapeType.endswith('.MediaShape') for place in range(page.Count))
-        has_time = number in passing
-        for each in passing.values():
-            each.Change = 1
-        passing.clear()
-        if (has_film or has_time) and not audience.has_clicked:
+        if (has_film or number in passing) and not audience.has_clicked:
             show_at_once(index)
 
-    if passing or playing:
-        among_windows(begin_anew)
+    hold(False)
+    among_windows(begin_anew)
     return state()
 
 

@@ -172,7 +172,11 @@ export function createLiveDecks({ controller, stages, onMoved, onClosed, release
     for (const show of shows.values()) {
       const isNowOnAir = stages.isOnAir(show.decks)
       // Its next audience has seen nothing of the slide.
-      if (show.wasOnAir && !isNowOnAir) show.isSeen = false
+      if (show.wasOnAir && !isNowOnAir) {
+        show.isSeen = false
+        const [deck] = show.decks
+        if (deck) show.controls.run(() => controller.hold?.(deck.session)).catch(() => {})
+      }
       show.wasOnAir = isNowOnAir
       if (stages.isShown(show.decks)) show.lastShown = changes
     }

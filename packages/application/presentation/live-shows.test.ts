@@ -36,6 +36,7 @@ function openShows() {
       click: (direction) => go(slide + (direction === 'next' ? 1 : -1)),
       setRunning: async () => slide,
       replay: async () => {},
+      hold: async () => {},
       ended,
       end: async () => end(),
     }

@@ -203,9 +203,8 @@ export function createLiveShows({ startShow, resolvePath, versionOf, sound, onEr
         if (action !== 'next' && action !== 'previous') return { action, mode: 'live' }
         return { action, mode: 'live', slide: await show.click(action) }
       }),
-    async replay(materialId) {
-      await steer(materialId, (show) => show.replay())
-    },
+    replay: (materialId) => steer(materialId, (show) => show.replay()),
+    hold: (materialId) => steer(materialId, (show) => show.hold()),
     setActiveProgram,
     async setProgramAudio(materialId, on) {
       if (!on && heard.get('program')?.materialId !== materialId) return { ok: true, skipped: true }

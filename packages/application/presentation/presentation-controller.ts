@@ -106,6 +106,7 @@ export function createPresentationController({ analyze, printer, documents, look
         // Still slides have nothing to play; whoever turns them does so by himself.
         printed.has(materialId) ? {} : liveShowOf(materialId).controlPlayback(materialId, action),
       replay: async (materialId) => liveShows()?.replay(materialId),
+      hold: async (materialId) => liveShows()?.hold(materialId),
       setActiveProgram: async (materialId, settings, place) =>
         (await liveShows()?.setActiveProgram(materialId, settings, place)) ?? materialId,
       setProgramAudio: async (materialId, on) =>

@@ -50,6 +50,8 @@ export interface LiveShows {
   ): Promise<{ readonly action: PlaybackAction; readonly mode: 'live'; readonly slide?: number }>
   /** An audience is about to see it: films that ran for nobody begin again. */
   replay(materialId: string): Promise<void>
+  /** Its audience is gone: slides that pass by themselves wait for the next one. */
+  hold(materialId: string): Promise<void>
   /** Only that show is heard there from now on. */
   setActiveProgram(materialId: string | null, settings?: ShowSettings, place?: ShowSoundPlace): Promise<string | null>
   setProgramAudio(materialId: string, on: boolean): Promise<object>

@@ -48,6 +48,7 @@ export interface PresentationControllerPort {
   readSlide?(materialId: string): Promise<number | null>
   enterControl?(materialId: string): Promise<unknown>
   replay?: LiveShows['replay']
+  hold?: LiveShows['hold']
   setActiveProgram?: LiveShows['setActiveProgram']
   setProgramAudio?: LiveShows['setProgramAudio']
   /** Somebody may soon ask for the picture of the slide. */

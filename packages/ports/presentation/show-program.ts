@@ -16,6 +16,8 @@ export interface RunningShow {
   click(direction: 'next' | 'previous'): Promise<number>
   /** Films and time of the slide begin again, unless somebody has clicked on since. */
   replay(): Promise<void>
+  /** Until the next `replay` no slide passes by itself. */
+  hold(): Promise<void>
   setRunning(running: boolean): Promise<number>
   /** Settles when there is no show any more, whoever ended it. */
   readonly ended: Promise<void>
