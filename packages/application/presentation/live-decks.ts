@@ -194,7 +194,11 @@ export function createLiveDecks({ controller, stages, onMoved, onClosed, release
     if (show.isSeen) return
     show.isSeen = true
     const replayed = show.controls
-      .run(() => controller.replay?.(session))
+      .run(() => {
+        // A press just before the take may have turned the slide since.
+        show.isSeen = true
+        return controller.replay?.(session)
+      })
       .catch((error: unknown) => console.error('[LYR2 PPTX REPLAY FAILED]', error))
     await Promise.race([replayed, new Promise((resolve) => setTimeout(resolve, LONGEST_REPLAY_MS))])
   }

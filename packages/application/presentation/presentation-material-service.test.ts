@@ -366,7 +366,8 @@ test('films of a live deck begin again for whoever sees the slide first, also af
   const take = () => service.resolveSceneSource(materialId, { surface: 'program', sourceSurface: 'preview' })
   await service.resolveSceneSource(materialId, { surface: 'preview' })
   expect(decks.replayed).toHaveLength(0)
-  await take()
+  // Also where somebody turns the slide and takes it at once.
+  await Promise.all([turnTo(3), take()])
   await take()
   expect(decks.replayed).toHaveLength(1)
   await turnTo(2)
