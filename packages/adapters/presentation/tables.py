@@ -7,6 +7,7 @@ from textwrap import wrap
 from xml.etree.ElementTree import Element
 
 from elements import YES, find, parse, percent
+from shapes import narrow
 
 WIDTH = 70  # Of a letter of a hundredth of a point: a bit more than half of its height.
 NARROW = 50  # Hardly any text has narrower ones.
@@ -150,25 +151,29 @@ def narrow_columns(part):
 
 
 def picture_behind(table):
-    """PowerPoint's own one of a table with formulas. Their cells are windows on it."""
-    size, columns = find(table, 'p:xfrm', 'a:ext'), [*table.iter('a:gridCol')]
-    for row in table.iter('a:tr'):
-        for column, cell in zip(columns, row):
+    """PowerPoint's own one of a table with formulas, and its frame, which is a little larger. Their cells are windows on it."""
+    widths, heights = ([int(line.get(size)) for line in table.iter(kind)] for kind, size in (('a:gridCol', 'w'), ('a:tr', 'h')))
+    for row, cells in enumerate(table.iter('a:tr')):
+        for column, cell in enumerate(cells):
             picture = find(cell, 'a:tcPr', 'a:blipFill')
             window = find(picture, 'a:stretch', 'a:fillRect')
             if window is not None and window.attrib:
-                left, top, right, bottom = (int(window.get(side, 0)) / -100_000 for side in 'ltrb')
-                width, height = int(column.get('w')) * (left + 1 + right), int(row.get('h')) * (top + 1 + bottom)
-                if isclose(width, int(size.get('cx')), rel_tol=0.02) and isclose(height, int(size.get('cy')), rel_tol=0.02):
-                    return picture
+                frame = deepcopy(find(table, 'p:xfrm'))
+                place, size = find(frame, 'a:off'), find(frame, 'a:ext')
+                for start, length, lines, first, span in ('x', 'cx', widths, column, 'gridSpan'), ('y', 'cy', heights, row, 'rowSpan'):
+                    place.set(start, str(int(place.get(start)) + sum(lines[:first])))
+                    size.set(length, str(sum(lines[first : first + int(cell.get(span, 1))])))
+                narrow(frame, {side: percent(window.get(side, '0')) / 100 for side in 'ltrb'})
+                if isclose(int(size.get('cx')), sum(widths), rel_tol=0.02):
+                    return picture, frame
     return None
 
 
 def tables_within_cells(part):
     """The office would squeeze the picture of the whole table into each cell with a formula. It takes the place of the table."""
     for table in list(part.iter('p:graphicFrame')):
-        if (picture := picture_behind(table)) is not None:
-            names, frame, look = find(table, 'p:nvGraphicFramePr'), find(table, 'p:xfrm'), Element('p:spPr')
+        if (behind := picture_behind(table)) is not None:
+            (picture, frame), names, look = behind, find(table, 'p:nvGraphicFramePr'), Element('p:spPr')
             look[:] = [frame, Element('a:prstGeom', prst='rect')]
             names.tag, find(names, 'p:cNvGraphicFramePr').tag = 'p:nvPicPr', 'p:cNvPicPr'
             picture.tag, frame.tag, find(picture, 'a:stretch', 'a:fillRect').attrib = 'p:blipFill', 'a:xfrm', {}

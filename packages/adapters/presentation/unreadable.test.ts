@@ -23,9 +23,10 @@ const turned = '<a:xfrm rot="5400000" />'
 const inRhombus = `<p:sp><p:nvSpPr /><p:spPr>${turned}${rhombus}<a:blipFill /></p:spPr></p:sp>`
 const beyond = '<a:stretch><a:fillRect t="-150000" b="-50000" /></a:stretch>'
 const missing = '<a:srcRect l="0" t="50000" r="0" b="16667" /><a:stretch><a:fillRect /></a:stretch>'
-const size = '<a:ext cx="400" cy="50" />'
-const formula = '<a:tc><a:tcPr><a:blipFill><a:stretch><a:fillRect l="-100000" /></a:stretch></a:blipFill></a:tcPr></a:tc>'
-const halves = `${'<a:gridCol w="200" />'.repeat(2)}<a:tr h="50"><a:tc />${formula}</a:tr>`
+const onTable = (top: number, height: number) => `<a:off x="10" y="${top}" /><a:ext cx="400" cy="${height}" />`
+const window = '<a:stretch><a:fillRect l="-100000" t="-10000" b="-20000" /></a:stretch>'
+const formula = `<a:tc gridSpan="2"><a:tcPr><a:blipFill>${window}</a:blipFill></a:tcPr></a:tc>`
+const halves = `<a:gridCol w="200" />${'<a:gridCol w="100" />'.repeat(2)}<a:tr h="50"><a:tc />${formula}</a:tr>`
 const formulas = '<mc:Fallback><p:cNvPr id="5" /></mc:Fallback>'
 const inFrame = (top: number, height: number, beyond: string) =>
   `<mc:Fallback><p:spPr><a:xfrm><a:off x="0" y="${top}" /><a:ext cx="400" cy="${height}" /></a:xfrm><a:blipFill><a:stretch><a:fillRect${beyond} /></a:stretch></a:blipFill></p:spPr></mc:Fallback>`
@@ -350,9 +351,9 @@ const FAULTS = {
     `<mc:AlternateContent><mc:Choice><a14:m /></mc:Choice>${formulas}</mc:AlternateContent>${comes(0)}${comes(1)}`,
     `<mc:AlternateContent>${formulas}</mc:AlternateContent><p:spTgt spid="5" />${comes(1)}`,
   ],
-  'a formula in the right half of a table': [
-    `<p:graphicFrame><p:nvGraphicFramePr><p:cNvGraphicFramePr /></p:nvGraphicFramePr><p:xfrm>${size}</p:xfrm>${halves}</p:graphicFrame>`,
-    `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:stretch><a:fillRect /></a:stretch></p:blipFill><p:spPr><a:xfrm>${size}</a:xfrm><a:prstGeom prst="rect" /></p:spPr></p:pic>`,
+  'a formula in two cells of a table that were made one': [
+    `<p:graphicFrame><p:nvGraphicFramePr><p:cNvGraphicFramePr /></p:nvGraphicFramePr><p:xfrm>${onTable(20, 50)}</p:xfrm>${halves}</p:graphicFrame>`,
+    `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:stretch><a:fillRect /></a:stretch></p:blipFill><p:spPr><a:xfrm>${onTable(15, 65)}</a:xfrm><a:prstGeom prst="rect" /></p:spPr></p:pic>`,
   ],
   'a frame as high as its text': [
     '<p:sp><p:nvSpPr><p:nvPr><p:ph /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
