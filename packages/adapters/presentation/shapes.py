@@ -6,6 +6,8 @@ from xml.etree.ElementTree import Element
 from elements import YES, find, parse, percent, to_xml
 from sizes import FOOTERS
 
+HAIR = 3600  # A tenth of a millimetre.
+
 
 def grey_pictures(part):
     """Those with a gradient over them, like the wave of "Concourse": it stands for both."""
@@ -156,6 +158,22 @@ def moving_arrows(part):
         if (ties is not None and len(ties)) or kind not in ('line', 'straightConnector1'):
             arrow.tag = 'p:sp'
             yield arrow
+
+
+def narrow_arrows(part):
+    """One that is bent round shapes below each other may be next to nothing wide, and says in shares of that how far it reaches out. The office would
+    take it for a straight one."""
+    for look in part.iter('p:spPr'):
+        size, form = find(look, 'a:xfrm', 'a:ext'), find(look, 'a:prstGeom')
+        if None in (size, form) or 'Connector' not in form.get('prst', ''):
+            continue
+        for length, names in ('cx', ('adj1', 'adj3')), ('cy', ('adj2',)):
+            width, bends = int(size.get(length)), [bend for bend in form.iter('a:gd') if bend.get('name') in names]
+            if 0 < width < HAIR and bends:
+                size.set(length, str(HAIR))
+                for bend in bends:
+                    bend.set('fmla', f"val {int(bend.get('fmla').split()[1]) * width // HAIR}")
+                yield look
 
 
 def is_rectangle(outline):

@@ -28,6 +28,8 @@ const window = '<a:stretch><a:fillRect l="-100000" t="-10000" b="-20000" /></a:s
 const formula = `<a:tc gridSpan="2"><a:tcPr><a:blipFill>${window}</a:blipFill></a:tcPr></a:tc>`
 const halves = `<a:gridCol w="200" />${'<a:gridCol w="100" />'.repeat(2)}<a:tr h="50"><a:tc />${formula}</a:tr>`
 const formulas = '<mc:Fallback><p:cNvPr id="5" /></mc:Fallback>'
+const bent = (width: number, share: number) =>
+  `<p:spPr><a:xfrm><a:ext cx="${width}" cy="90000" /></a:xfrm><a:prstGeom prst="bentConnector3"><a:gd name="adj1" fmla="val ${share}" /></a:prstGeom></p:spPr>`
 const inFrame = (top: number, height: number, beyond: string) =>
   `<mc:Fallback><p:spPr><a:xfrm><a:off x="0" y="${top}" /><a:ext cx="400" cy="${height}" /></a:xfrm><a:blipFill><a:stretch><a:fillRect${beyond} /></a:stretch></a:blipFill></p:spPr></mc:Fallback>`
 const comes = (line: number) => `<p:spTgt spid="5"><p:txEl><p:pRg st="${line}" /></p:txEl></p:spTgt>`
@@ -355,6 +357,7 @@ const FAULTS = {
     `<p:graphicFrame><p:nvGraphicFramePr><p:cNvGraphicFramePr /></p:nvGraphicFramePr><p:xfrm>${onTable(20, 50)}</p:xfrm>${halves}</p:graphicFrame>`,
     `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:stretch><a:fillRect /></a:stretch></p:blipFill><p:spPr><a:xfrm>${onTable(15, 65)}</a:xfrm><a:prstGeom prst="rect" /></p:spPr></p:pic>`,
   ],
+  'an arrow round a shape': [bent(36, 5_000_000), bent(3600, 50_000)],
   'a frame as high as its text': [
     '<p:sp><p:nvSpPr><p:nvPr><p:ph /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
     '<p:sp><p:nvSpPr><p:nvPr><p:ph /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:noAutofit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
