@@ -10,6 +10,7 @@ import unreadable
 from effects import drop_lost_show
 from elements import find, links_of, parse, put_outlines_aside, put_outlines_back, to_xml
 from handwriting import keep_handwriting
+from shapes import keep_colours
 from sizes import design_of, keep_sizes, styles_in
 from tables import add_styles
 from tabs import has_tabs, keep_tabs
@@ -92,6 +93,8 @@ class Deck:
                 for text in filter(has_tabs, part.iter('p:txBody')):
                     keep_tabs(text, [self.style], self.office_version)
                     is_changed = True
+            elif name.startswith('ppt/diagrams/'):
+                is_changed |= keep_colours(part, name, package)
             elif name == 'ppt/presProps.xml':
                 is_changed |= drop_lost_show(part, self.shows)
             elif name == 'ppt/tableStyles.xml':

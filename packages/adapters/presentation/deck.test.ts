@@ -127,6 +127,17 @@ test('words can be read below a marker', async () => {
   expect(await read(deck, `[b'${pictures}' in part for part in changed]`)).toEqual([true])
 })
 
+test('texts of a diagram have the colour of their style', async () => {
+  const entries = {
+    'ppt/diagrams/drawing1.xml': '<dsp:sp modelId="7"><dsp:style><a:fontRef/></dsp:style></dsp:sp>',
+    'ppt/diagrams/data1.xml': '<dgm:pt modelId="7"><dgm:prSet presStyleLbl="revTx"/></dgm:pt>',
+    'ppt/diagrams/colors1.xml':
+      '<dgm:styleLbl name="revTx"><dgm:txFillClrLst><a:schemeClr val="bg1"/></dgm:txFillClrLst></dgm:styleLbl>',
+  }
+  const colours = `[[colour.get('val') for colour in parse(part).iter('a:schemeClr')] for part in changed]`
+  expect(await read({ slides: [{}], entries }, colours)).toEqual([['bg1']])
+})
+
 test.each([
   ['zh-CN', '<a:ea typeface="SimSun"'],
   ['th-TH', '<a:cs typeface="Cordia New"'],

@@ -352,6 +352,21 @@ def texts_over_each_other(part):
             yield shape
 
 
+def keep_colours(diagram, name, package):
+    """Texts in it that name no colour have that of their style. The office would write them as all others on the slide: white on a pale colour where
+    that is dark, and black where all should be white."""
+    model, looks = (parse(package.read(name.replace('drawing', part))) for part in ('data', 'colors'))
+    styles = {point.get('modelId'): look.get('presStyleLbl') for point in model.iter('dgm:pt') for look in point if look.tag == 'dgm:prSet'}
+    lists = {style.get('name'): find(style, 'dgm:txFillClrLst') for style in looks.iter('dgm:styleLbl')}
+    is_changed = False
+    for shape in diagram.iter('dsp:sp'):
+        letters, colours = find(shape, 'dsp:style', 'a:fontRef'), lists.get(styles.get(shape.get('modelId')))
+        if None not in (letters, colours) and not len(letters) and len(colours):
+            letters.append(colours[0])
+            is_changed = True
+    return is_changed
+
+
 def narrow_diagrams(part):
     """PowerPoint makes their letters as large as there is room. The office would break a name that fills its line."""
     for text in part.iter('dsp:txBody'):
