@@ -64,6 +64,20 @@ def squeezed_pictures(part):
             yield window
 
 
+def clear_pictures(part):
+    """Where a picture is clear one sees the colour of its frame, as behind most cells of a table from Excel. The office would leave that out: a shape
+    below the picture has it. Below one that comes at a click it would be there too soon."""
+    moving = {target.get('spid') for target in part.iter('p:spTgt')}
+    for shapes in [*part.iter('p:spTree'), *part.iter('p:grpSp')]:
+        for picture in [picture for picture in shapes if picture.tag == 'p:pic']:
+            look, name = find(picture, 'p:spPr'), find(picture, 'p:nvPicPr', 'p:cNvPr')
+            if find(look, 'a:solidFill') is not None and name.get('id') not in moving and name.get('hidden') not in YES:
+                below = parse('<p:sp><p:nvSpPr><p:cNvPr id="0" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr/></p:sp>')
+                below[1].extend(deepcopy(part) for part in look if part.tag in ('a:xfrm', 'a:prstGeom', 'a:solidFill'))
+                shapes.insert(list(shapes).index(picture), below)
+                yield picture
+
+
 def narrow(frame, shares):
     """Leaves out these shares of it at each side. Below nothing it gets wider there."""
     place, size = find(frame, 'a:off'), find(frame, 'a:ext')

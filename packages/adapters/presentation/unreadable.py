@@ -13,6 +13,7 @@ from fonts import copied_letters, half_wide_letters, numbered_letters, unnamed_f
 from formulas import unseen_formulas
 from shapes import (
     boxes_for_films,
+    clear_pictures,
     dark_pictures,
     flat_areas,
     grey_pictures,
@@ -103,6 +104,7 @@ FAULTS = (
     hidden_areas,
     unhidden_shapes,
     unhidden_songs,
+    clear_pictures,
     moving_arrows,
     narrow_arrows,
     upright_pictures,
