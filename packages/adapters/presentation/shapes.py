@@ -347,15 +347,16 @@ def hundreds_of_dots(part):
         yield group
 
 
-def texts_over_each_other(part):
-    """What a slice of a diagram says would stand in the middle of the whole circle, what a circle says that others overlap at their edge, and a word
-    at the tip of a pyramid would break. What a shape says that was turned round beside a picture would begin under that. It gets a frame of its
-    own."""
+def shifted_texts(part):
+    """PowerPoint has written where the text of each shape in a diagram stands. The office would shift it within its shape: in boxes with round corners
+    words broke, and what a slice says stood in the middle of the whole circle. It gets a frame of its own."""
     for shapes in part.iter('dsp:spTree'):
         for place, shape in reversed(list(enumerate(shapes))):
-            form, frame = find(shape, 'dsp:spPr', 'a:prstGeom'), find(shape, 'dsp:txXfrm')
-            if None in (form, frame) or form.get('prst') not in ('pie', 'ellipse', 'trapezoid', 'round1Rect') and frame.get('rot') != '10800000':
+            whole, frame = find(shape, 'dsp:spPr', 'a:xfrm'), find(shape, 'dsp:txXfrm')
+            if None in (whole, frame) or frame.get('rot') is None and [part.attrib for part in frame] == [part.attrib for part in whole]:
                 continue
+            if (int(whole.get('rot', 0)) + int(frame.get('rot', 0))) % 21_600_000:
+                continue  # It is turned with its shape.
             frame.tag, frame.attrib = 'a:xfrm', {}
             look = parse('<dsp:spPr><a:prstGeom prst="rect"/><a:noFill/><a:ln><a:noFill/></a:ln><a:effectLst/></dsp:spPr>')
             look.insert(0, frame)
@@ -385,5 +386,5 @@ def narrow_diagrams(part):
     """PowerPoint makes their letters as large as there is room. The office would break a name that fills its line."""
     for text in part.iter('dsp:txBody'):
         frame = find(text, 'a:bodyPr')
-        frame.set('rIns', str(max(0, int(frame.get('rIns', 91_440)) - 6350)))
+        frame.set('rIns', str(int(frame.get('rIns', 91_440)) - 6350))
         yield frame

@@ -37,11 +37,11 @@ const inFrame = (top: number, height: number, beyond: string) =>
   `<mc:Fallback><p:spPr><a:xfrm><a:off x="0" y="${top}" /><a:ext cx="400" cy="${height}" /></a:xfrm><a:blipFill><a:stretch><a:fillRect${beyond} /></a:stretch></a:blipFill></p:spPr></mc:Fallback>`
 const comes = (line: number) => `<p:spTgt spid="5"><p:txEl><p:pRg st="${line}" /></p:txEl></p:spTgt>`
 const inDiagram = (look: string, text: string) => `<dsp:sp modelId="1"><dsp:spPr>${look}</dsp:spPr>${text}</dsp:sp>`
-const ownFrame = (form: string, turn = '') => {
-  const shape = `<a:prstGeom prst="${form}" />`
-  const frame = '<a:xfrm><a:off /></a:xfrm><a:prstGeom prst="rect" /><a:noFill /><a:ln><a:noFill /></a:ln><a:effectLst />'
+const ownFrame = (turn = '', textTurn = '') => {
+  const shape = `<a:xfrm${turn}><a:off x="0" /></a:xfrm><a:prstGeom prst="roundRect" />`
+  const frame = '<a:xfrm><a:off x="7" /></a:xfrm><a:prstGeom prst="rect" /><a:noFill /><a:ln><a:noFill /></a:ln><a:effectLst />'
   return [
-    `<dsp:spTree>${inDiagram(shape, `<dsp:txBody /><dsp:txXfrm${turn}><a:off /></dsp:txXfrm>`)}</dsp:spTree>`,
+    `<dsp:spTree>${inDiagram(shape, `<dsp:txBody /><dsp:txXfrm${textTurn}><a:off x="7" /></dsp:txXfrm>`)}</dsp:spTree>`,
     `<dsp:spTree>${inDiagram(shape, '')}${inDiagram(frame, '<dsp:txBody />')}</dsp:spTree>`,
   ]
 }
@@ -380,9 +380,8 @@ const FAULTS = {
     inGroup('', [45, shadow], [45, shadow]).replace('</p:grpSp>', label),
   ],
   'the shadow of a map': [inGroup(shadow, ...lowLands), inGroup('', ...lowLands)],
-  'the text of a slice': ownFrame('pie'),
-  'the text at the tip of a pyramid': ownFrame('trapezoid', ' rot="-10800000"'),
-  'the text of a shape that was turned round': ownFrame('homePlate', ' rot="10800000"'),
+  'the text of a box with round corners in a diagram': ownFrame(),
+  'the text of a shape that was turned in a diagram': ownFrame(' rot="10800000"', ' rot="-10800000"'),
   'a name that fills its line in a diagram': [
     '<dsp:txBody><a:bodyPr rIns="49530" /></dsp:txBody>',
     '<dsp:txBody><a:bodyPr rIns="43180" /></dsp:txBody>',
