@@ -16,7 +16,7 @@ from tables import add_styles
 from tabs import has_tabs, keep_tabs
 from texts import keep_numbers
 
-DRAWN = re.compile(r'ppt/(presentation|presProps|tableStyles|(slides|slideLayouts|slideMasters|theme)/[^/]+|(diagrams|drawings)/drawing[^/]+|charts/chart[^/]+)\.xml')
+DRAWN = re.compile(r'ppt/(presentation|presProps|tableStyles|(slides|slideLayouts|slideMasters|theme)/[^/]+|(diagrams|drawings)/(drawing|colors)[^/]+|charts/chart[^/]+)\.xml')
 QUESTIONS = []
 
 
@@ -93,7 +93,7 @@ class Deck:
                 for text in filter(has_tabs, part.iter('p:txBody')):
                     keep_tabs(text, [self.style], self.office_version)
                     is_changed = True
-            elif name.startswith('ppt/diagrams/'):
+            elif name.startswith('ppt/diagrams/drawing'):
                 is_changed |= keep_colours(part, name, package)
             elif name == 'ppt/presProps.xml':
                 is_changed |= drop_lost_show(part, self.shows)

@@ -134,8 +134,8 @@ test('texts of a diagram have the colour of their style', async () => {
     'ppt/diagrams/colors1.xml':
       '<dgm:styleLbl name="revTx"><dgm:txFillClrLst><a:schemeClr val="bg1"/></dgm:txFillClrLst></dgm:styleLbl>',
   }
-  const colours = `[[colour.get('val') for colour in parse(part).iter('a:schemeClr')] for part in changed]`
-  expect(await read({ slides: [{}], entries }, colours)).toEqual([['bg1']])
+  const colours = `[colour.get('val') for colour in parse(deck.changed['ppt/diagrams/drawing1.xml']).iter('a:schemeClr')]`
+  expect(await read({ slides: [{}], entries }, colours)).toEqual(['bg1'])
 })
 
 test.each([

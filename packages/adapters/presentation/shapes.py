@@ -367,6 +367,14 @@ def shifted_texts(part):
             yield shape
 
 
+def dyed_texts(part):
+    """The office would write all that lies below a diagram in the colour of its texts, too. These have theirs from the drawing."""
+    for colours in part.iter('dgm:txFillClrLst'):
+        if len(colours):
+            colours[:] = []
+            yield colours
+
+
 def keep_colours(diagram, name, package):
     """Texts in it that name no colour have that of their style. The office would write them as all others on the slide: white on a pale colour where
     that is dark, and black where all should be white."""

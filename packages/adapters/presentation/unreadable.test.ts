@@ -382,6 +382,10 @@ const FAULTS = {
   'the shadow of a map': [inGroup(shadow, ...lowLands), inGroup('', ...lowLands)],
   'the text of a box with round corners in a diagram': ownFrame(),
   'the text of a shape that was turned in a diagram': ownFrame(' rot="10800000"', ' rot="-10800000"'),
+  'a colour that a diagram would give to all texts below it': [
+    '<dgm:txFillClrLst><a:schemeClr /></dgm:txFillClrLst>',
+    '<dgm:txFillClrLst />',
+  ],
   'a name that fills its line in a diagram': [
     '<dsp:txBody><a:bodyPr rIns="49530" /></dsp:txBody>',
     '<dsp:txBody><a:bodyPr rIns="43180" /></dsp:txBody>',
