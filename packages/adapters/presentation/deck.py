@@ -9,6 +9,7 @@ from xml.etree.ElementTree import Element
 import unreadable
 from effects import drop_lost_show
 from elements import find, links_of, parse, put_outlines_aside, put_outlines_back, to_xml
+from formulas import forget_lost_pictures
 from handwriting import keep_handwriting
 from shapes import keep_colours
 from sizes import design_of, keep_sizes, styles_in
@@ -78,6 +79,9 @@ class Deck:
         if (usual := find(part, 'p:txStyles', 'p:otherStyle', 'a:lvl1pPr', 'a:defRPr')) is not None:
             self.sizes_in_tables[name] = int(usual.get('sz', 1800))
         size = self.size_in_tables(name, package)
+        with contextlib.suppress(Exception):
+            if name.startswith('ppt/slides/'):
+                forget_lost_pictures(part, name, package)
         is_changed = unreadable.mend(part, links, size, self.office_version, self.languages, self.is_own, is_printed)
         self.table_styles |= {style.text for style in part.iter('a:tableStyleId') if style.text}
         with contextlib.suppress(Exception):

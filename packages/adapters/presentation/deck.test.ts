@@ -127,6 +127,18 @@ test('words can be read below a marker', async () => {
   expect(await read(deck, `[b'${pictures}' in part for part in changed]`)).toEqual([true])
 })
 
+test('a formula whose picture the deck has lost comes in letters', async () => {
+  const run = '<a:r><a:rPr baseline="0" i="0" /><a:t>x</a:t></a:r>'
+  const text = '<mc:Choice><a:p><a14:m><m:r><m:t>x</m:t></m:r></a14:m></a:p></mc:Choice>'
+  const slide = `<p:sld><mc:AlternateContent>${text}<mc:Fallback><a:blip r:embed="rId1"/></mc:Fallback></mc:AlternateContent></p:sld>`
+  const entries = {
+    'ppt/slides/slide1.xml': slide,
+    'ppt/slides/_rels/slide1.xml.rels':
+      '<Relationships><Relationship Id="rId1" Target="NULL" TargetMode="External"/></Relationships>',
+  }
+  expect(await read({ slides: [{}], entries }, `[b'${run}' in part for part in changed]`)).toEqual([true])
+})
+
 test('texts of a diagram have the colour of their style', async () => {
   const entries = {
     'ppt/diagrams/drawing1.xml': '<dsp:sp modelId="7"><dsp:style><a:fontRef/></dsp:style></dsp:sp>',

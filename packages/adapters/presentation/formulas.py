@@ -3,7 +3,7 @@
 from copy import deepcopy
 from xml.etree.ElementTree import Element
 
-from elements import find
+from elements import find, links_of
 
 HEIGHTS = {'m:sub': '-25000', 'm:lim': '-25000', 'm:sup': '30000', 'm:deg': '30000'}
 
@@ -34,6 +34,15 @@ def letters_in(formula, height='0'):
         yield between if number else '', height
         yield from letters_in(part, height)
     yield behind, height
+
+
+def forget_lost_pictures(slide, name, package):
+    """Some decks no longer have PowerPoint's picture of a formula. Then its letters are shown as if there had never been one."""
+    formulas = [either for either in slide.iter('mc:AlternateContent') if next(either.iter('a14:m'), None) is not None]
+    links = links_of(package, name) if formulas else {}
+    for either in formulas:
+        if any(links.get(picture.get('r:embed')) not in package.namelist() for picture in either.iter('a:blip')):
+            either.remove(find(either, 'mc:Fallback'))
 
 
 def unseen_formulas(part):
