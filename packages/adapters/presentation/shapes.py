@@ -50,6 +50,15 @@ def moved_lights(part):
                 yield light
 
 
+def flat_backgrounds(part):
+    """Of three colours of a design's background the office only shows the two that are farthest from each other: one like "Perspective", which gets
+    light below, stayed dark. All are shades of one colour, so the first and the last tell most. Newer offices show all."""
+    for styles in part.iter('a:bgFillStyleLst'):
+        for light in [light for light in styles if find(light, 'a:lin') is not None and len(find(light, 'a:gsLst')) > 2]:
+            del find(light, 'a:gsLst')[1:-1]
+            yield light
+
+
 def squeezed_pictures(part):
     """PowerPoint cuts them to the shapes that its designs have for them, and may take in a hair too much at one side. Then the office would
     squeeze the whole picture into the shape."""

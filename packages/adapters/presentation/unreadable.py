@@ -17,6 +17,7 @@ from shapes import (
     dark_pictures,
     dyed_texts,
     flat_areas,
+    flat_backgrounds,
     grey_pictures,
     high_frames,
     hundreds_of_dots,
@@ -137,7 +138,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     others = () if is_own else (growing_frames, empty_lines, high_corners, narrow_columns, numbers_that_go_on, *sized)
     faults = [partial(unnamed_fonts, languages=languages), *others, *FAULTS]
     if office_version < 24:
-        faults.append(high_capitals)
+        faults += high_capitals, flat_backgrounds
     else:
         faults += boxed_cells, tilted_shapes, partial(low_first_lines, usual_size=usual_size)
     faults += (boxes_for_films,) if is_printed else (plain_films, empty_clicks, changes_before_time, lost_clicks, unnamed_objects)

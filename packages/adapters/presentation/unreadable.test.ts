@@ -31,6 +31,8 @@ const formulas = '<mc:Fallback><p:cNvPr id="5" /></mc:Fallback>'
 const white = '<p:spPr><a:solidFill /></p:spPr>'
 const unnamedShape = '<p:nvSpPr><p:cNvPr id="0" name="" /><p:cNvSpPr /><p:nvPr /></p:nvSpPr>'
 const onWhite = (below: string) => `<p:grpSp>${below}<p:pic><p:nvPicPr><p:cNvPr id="4" /></p:nvPicPr>${white}</p:pic></p:grpSp>`
+const shades = (between: string) =>
+  `<a:bgFillStyleLst><a:gradFill><a:gsLst><a:gs pos="0" />${between}<a:gs pos="100000" /></a:gsLst><a:lin /></a:gradFill></a:bgFillStyleLst>`
 const bent = (width: number, share: number) =>
   `<p:spPr><a:xfrm><a:ext cx="${width}" cy="90000" /></a:xfrm><a:prstGeom prst="bentConnector3"><a:gd name="adj1" fmla="val ${share}" /></a:prstGeom></p:spPr>`
 const inFrame = (top: number, height: number, beyond: string) =>
@@ -361,6 +363,7 @@ const FAULTS = {
     `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:stretch><a:fillRect /></a:stretch></p:blipFill><p:spPr><a:xfrm>${onTable(15, 65)}</a:xfrm><a:prstGeom prst="rect" /></p:spPr></p:pic>`,
   ],
   'a picture that is clear where its frame is white': [onWhite(''), onWhite(`<p:sp>${unnamedShape}${white}</p:sp>`)],
+  'a background of three colours': [shades('<a:gs pos="65000" />'), shades('')],
   'an arrow round a shape': [bent(36, 5_000_000), bent(3600, 50_000)],
   'a frame as high as its text': [
     '<p:sp><p:nvSpPr><p:nvPr><p:ph /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
