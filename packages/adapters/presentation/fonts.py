@@ -28,6 +28,11 @@ def installed_fonts():
     return subprocess.run(['fc-list', '-f', '%{family},'], capture_output=True, check=True, encoding='utf-8', errors='replace').stdout.lower().split(',')
 
 
+def is_installed(name):
+    """Or may be what the deck brings along."""
+    return any(font != '' and font == name.lower() or font.startswith('brought-') for font in installed_fonts())
+
+
 def copied_letters(part):
     """They name a font that hardly anybody has but their source. PowerPoint says nothing else of it, and takes "Calibri": wider letters left their frames."""
     for letters in part.iter('a:rPr'):

@@ -306,13 +306,13 @@ test('letters with colours of their own come as a picture, other signs as letter
   const print = async (slide: TestSlide) => {
     await writeTestDeck(path, { slides: [slide] })
     await office.ask('export', { path, pdf }, patient)
-    return /\/Subtype\/Image|DejaVuSans|OpenSymbol/.exec(readFileSync(pdf, 'latin1'))?.[0]
+    return /\/Subtype\/Image|DejaVuSans/.exec(readFileSync(pdf, 'latin1'))?.[0]
   }
   for (const slide of [{ text: 'Готово ✅' }, { text: '⏱ 10 минут' }, { cell: '✅' }])
     expect(await print(slide)).toBe('/Subtype/Image')
   expect(await print({ text: 'Готово ✔' })).toBe('DejaVuSans')
   const wingdings = '</a:t></a:r><a:r><a:rPr><a:sym typeface="Wingdings"/></a:rPr><a:t>'
-  expect(await print({ text: `Причина ${wingdings}\uF04A` })).toBe('OpenSymbol')
+  expect(await print({ text: `Причина ${wingdings}\uF04A` })).toBe('DejaVuSans')
   // Among Asian letters it would be a box: the letters around it have such a sign, too.
   expect(await print({ text: `Причина ${wingdings}\uF0E0` })).toBeUndefined()
 })

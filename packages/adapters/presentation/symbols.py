@@ -6,44 +6,76 @@ from copy import deepcopy
 from xml.etree.ElementTree import Element
 
 from elements import find
+from fonts import is_installed
 from spaces import paragraphs
 from tabs import BULLETS
 
 
-def numbered(first, last, sign):
-    """The letters of a font by their numbers, and what is closest to them. Decks name them in two ways."""
-    return {chr(page + code): sign for page in (0, 0xF000) for code in range(first, last + 1)}
+def numbered(rows):
+    """The signs of a font by their numbers there, from the first of each row on."""
+    return {number: sign for first, signs in rows.items() for number, sign in enumerate(signs, first)}
 
 
-# The system has the signs of "Symbol", but not by these numbers.
-NUMBERED_SIGNS = {
-    chr(number): sign
-    for first, signs in (
-        (0xF021, '!∀#∃%&∋()∗+,−./0123456789:;<=>?≅ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ[∴]⊥_‾αβχδεφγηιϕκλμνοπθρστυϖωξψζ{|}∼'),
-        (0xF0A0, '€ϒ′≤⁄∞ƒ♣♦♥♠↔←↑→↓°±″≥×∝∂•÷≠≡≈…⏐⎯↵ℵℑℜ℘⊗⊕∅∩∪⊃⊇⊄⊂⊆∈∉∠∇®©™∏√⋅¬∧∨⇔⇐⇑⇒⇓◊⟨®©™∑'),
-    )
-    for number, sign in enumerate(signs, first)
+# Some fonts have signs in the place of letters. This is closest to them among what the system has.
+SIGNS_OF = {
+    'Wingdings': numbered(
+        {
+            0x21: '✏✂✁',
+            0x28: '☎✆✉✉✉✉✉✉',
+            0x3F: '✍✍✌☝☝☟☜☞☝☟✌☺☺☹',
+            0x4E: '☠⚑⚑✈☼',
+            0x54: '❄✝✞✙✠✡☪☯',
+            0x6C: '●❍◼◻◻❑❒⧫⧫◆❖◆⌧',
+            0x7A: '⌘❀✿❝❞',
+            0x80: '⓪①②③④⑤⑥⑦⑧⑨⑩⓿❶❷❸❹❺❻❼❽❾❿',
+            0xA0: '▪○○◉◉◎❍▪◻✦✦★✶✴✹✵',
+            0xD5: '⌫⌦◁➢△▽←➲↑↓←→↑↓↖↗↙↘⬅➔⬆⬇⬉⬈⬋⬊⇦⇨⇧⇩⬄⇳⬁⬀⬃⬂▫▫✗✓☒☑',
+        }
+    ),
+    'Wingdings 2': numbered(
+        {
+            0x3E: '☜☞☚☛☜☞☚☛☝☟☝☟☝☟☝☟',
+            0x4F: '✗✓☒☑☒☒',
+            0x69: '⓪①②③④⑤⑥⑦⑧⑨⑩⓿❶❷❸❹❺❻❼❽❾❿',
+            0x97: '●●○○◎◉◉◉▪▪◼◼◻◻◻◻◻⊡▣▣▣▣◆◆◆◇◇◈◈◈◈◈⧫⧫⧫◊◊',
+            0xC8: '+++✚✚✚✚✕✕✕✖✖✖✖' + 17 * '✱' + '✦✦✦✦✦★✶✶✶✶✶✶✶✶',
+        }
+    ),
+    'Wingdings 3': numbered({0x21: '←→↑↓↖↗↙↘', 0x70: '▲▼△▽◀▶◁▷◣◢◤◥◂▸▴▾▲▼◀' + 0x7C * '▶'}),
+    'Webdings': numbered({0x33: '◀▶▲▼', 0x3C: '◼●', 0x61: '✓', 0x63: '◻', 0x67: '◼', 0x6E: '●', 0x72: '✗'}),
+    **dict.fromkeys(
+        ('ZapfDingbats', 'Zapf Dingbats', 'Monotype Sorts'),
+        numbered({0x21: map(chr, range(0x2701, 0x275F)), 0x25: '☎', 0x2A: '☛☞', 0x48: '★', 0x6C: '●', 0x6E: '◼', 0x73: '▲▼◆', 0x77: '◗'}),
+    ),
+    'Symbol': numbered(
+        {
+            0x21: '!∀#∃%&∋()∗+,−./0123456789:;<=>?≅ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ[∴]⊥_‾αβχδεφγηιϕκλμνοπθρστυϖωξψζ{|}∼',
+            0xA0: '€ϒ′≤⁄∞ƒ♣♦♥♠↔←↑→↓°±″≥×∝∂•÷≠≡≈…⏐⎯↵ℵℑℜ℘⊗⊕∅∩∪⊃⊇⊄⊂⊆∈∉∠∇®©™∏√⋅¬∧∨⇔⇐⇑⇒⇓◊⟨®©™∑',
+        }
+    ),
 }
-# Of fonts that the system lacks: what nothing there takes the place of, and what is closest to it.
-LACKING = {
-    'Wingdings': numbered(0xA7, 0xA7, '▪'),  # Something does, but stands too high.
-    'Courier New': {'o': '○'},  # The same.
-    'Wingdings 2': numbered(0x84, 0x96, '•'),
-    'Wingdings 3': numbered(0x80, 0xC4, '►'),
-    'Symbol': NUMBERED_SIGNS,
-}
+LIKE_THESE = 'Marlett', 'MT Extra', 'Bookshelf Symbol'
+NUMBERED = '\uE000-\uF8FF'  # Letters that each font has its own signs for.
 
 WIDE_SIGNS = ''.join(map(chr, (code for code in range(0x2300, 0x2C00) if unicodedata.east_asian_width(chr(code)) == 'W')))
 RARE_SIGNS = '⏭-⏯⏱⏲⏸-⏺Ⓜ⛈⛏⛑⛓⛩⛰⛱⛴⛷-⛹⤴⤵'  # Only emoji fonts have these.
 EMOJI = re.compile(f'[\uFE0F\U0001F000-\U0001FAFF{WIDE_SIGNS}{RARE_SIGNS}]')
 SIGN = re.compile(f'(?!{EMOJI.pattern})[⁉ℹ↖-↪⌀-⏿▶◀◻◼☀-➿⬅-⬇](?!\uFE0F)')
 
-# What letters stand for in fonts that the system lacks. Decks number them in two ways.
-SIGNS_OF = {
-    font: {chr(page + ord(letter)): sign for page in (0, 0xF000) for letter, sign in zip(letters, signs)}
-    for font, letters, signs in (('Wingdings 2', 'OPRS', '✗✓☑☒'), ('Wingdings 3', 'pqrstuvwxyz{|}', '▲▼△▽◄►◁▷◣◢◤◥◂▸'))
-}
-SIGNS_OF |= {'Symbol': NUMBERED_SIGNS, 'Wingdings': {'\uF0E0': '→'}}  # Between Asian letters nothing takes the place of this arrow.
+
+def has_signs(font):
+    return font in SIGNS_OF or font.startswith(LIKE_THESE)
+
+
+def sign_of(font, letter):
+    """What is closest to it, and a font that has that as large, or both as they are. Decks name signs in two ways: by a letter, or by a number of
+    their own. Nobody sees a box for one that is unknown here."""
+    is_number = re.match(f'[{NUMBERED}]', letter) is not None
+    number = ord(letter) - 0xF000 * is_number
+    if has_signs(font) and 0x20 <= number < 0x100 or is_number and not is_installed(font):
+        sign = SIGNS_OF.get(font, {}).get(number, ' ' if number == 0x20 else '•')
+        return sign, 'Arial' if font == 'Symbol' or sign in '•▪●' else 'DejaVu Sans'
+    return letter, font
 
 
 def bullets(part):
@@ -53,43 +85,25 @@ def bullets(part):
             yield paragraph, bullet
 
 
-def boxes_for_bullets(part):
-    """"Frame", "Wisp" and others take theirs from fonts that the system lacks."""
-    for paragraph, bullet in bullets(part):
-        font = find(paragraph, 'a:buFont')
-        lacking = LACKING.get('' if font is None else font.get('typeface'), {})
-        if bullet.get('char') in lacking:
-            font.attrib = {'typeface': 'Arial'}
-            bullet.set('char', lacking[bullet.get('char')])
-            yield paragraph
-
-
-def boxes_for_hyphens(part):
-    """A bullet that somebody has typed has the letters of its text. The office looks for it in the font of the theme's own bullets."""
-    for paragraph, _ in bullets(part):
-        if (letters := find(paragraph, 'a:buFontTx')) is not None:
-            letters.tag, letters.attrib = 'a:buFont', {'typeface': 'Arial'}
-            yield paragraph
-
-
-def small_bullets(part):
-    """One that names no font has the letters of its text, in diagrams and wherever no design names another. The office would take small dots that
-    stand too high."""
+def unseen_bullets(part):
+    """The office would show many as boxes, and others too high. One that somebody has typed has the letters of its text, and so has one that names no
+    font, in diagrams and wherever no design names another: it would look for these in that of the theme's own bullets, or take small dots."""
     texts = [text for text in part.iter('p:sp') if find(text, 'p:nvSpPr', 'p:nvPr', 'p:ph') is None]
-    for text in (*texts, *part.iter('dsp:sp')):
-        for paragraph, bullet in bullets(text):
-            if find(paragraph, 'a:buFont') is None:
-                paragraph.insert(list(paragraph).index(bullet), Element('a:buFont', typeface='Arial'))
-                yield paragraph
-
-
-def emoji_for_bullets(part):
-    """The office would take the coloured "✔" of an emoji font, and leave a hole in a PDF."""
+    without_design = {id(look) for text in (*texts, *part.iter('dsp:sp')) for look in paragraphs(text)}
     for paragraph, bullet in bullets(part):
-        if SIGN.fullmatch(bullet.get('char')):
-            if find(paragraph, 'a:buFont') is None:
-                paragraph.insert(list(paragraph).index(bullet), Element('a:buFont'))
-            find(paragraph, 'a:buFont').attrib = {'typeface': 'DejaVu Sans'}
+        font, letter = next((look for look in paragraph if look.tag in ('a:buFont', 'a:buFontTx')), None), bullet.get('char')
+        usual = 'Arial' if font is not None or id(paragraph) in without_design else ''
+        name = usual if font is None else font.get('typeface', usual).partition(',')[0]  # Web pages name others, too.
+        sign, own = sign_of(name, letter) if len(letter) == 1 else (letter, name)
+        if (name, letter) == ('Courier New', 'o'):
+            sign, own = '○', 'Arial'
+        elif SIGN.fullmatch(sign):  # It would take the coloured "✔" of an emoji font, and leave a hole in a PDF.
+            own = 'DejaVu Sans'
+        if own and (sign != letter or font is None or font.get('typeface') != own):
+            if font is None:
+                paragraph.insert(list(paragraph).index(bullet), font := Element('a:buFont'))
+            font.tag, font.attrib = 'a:buFont', {'typeface': own}
+            bullet.set('char', sign)
             yield paragraph
 
 
@@ -161,22 +175,20 @@ def unseen_signs(part):
             yield paragraph
 
 
-def boxes_for_numbers(part):
-    """PowerPoint writes what somebody has inserted, and the arrow that it makes of "-->", by the number that this has in "Symbol" or "Wingdings"."""
+def unseen_letters(part):
+    """Designs draw with signs: where "Wingdings 3" has a coloured corner, a "z" stood beside titles. What somebody has inserted, and the arrow that
+    PowerPoint makes of "-->", stand among letters by their numbers: a font of signs is for these alone."""
     for run in part.iter('a:r'):
-        font, text = find(run, 'a:rPr', 'a:sym'), find(run, 'a:t')
-        signs = {} if None in (font, text) else SIGNS_OF.get(font.get('typeface'), {})
-        for number in signs.keys() & re.findall('[\uF000-\uF0FF]', text.text or '') if signs else ():
-            text.text = text.text.replace(number, signs[number])
+        font, inserted, text = find(run, 'a:rPr', 'a:latin'), find(run, 'a:rPr', 'a:sym'), find(run, 'a:t')
+        name = '' if font is None else font.get('typeface', '').partition(',')[0]
+        if text is None or not text.text:
+            continue
+        if has_signs(name):
+            signs = [sign_of(name, letter) for letter in text.text]
+            text.text = ''.join(sign for sign, _ in signs)
+            font.attrib = {'typeface': next((own for _, own in signs if own != name), 'Arial')}
             yield run
-
-
-def letters_for_signs(part):
-    """Designs draw with them: where "Wingdings 3" has a coloured corner, a "z" stood beside titles."""
-    for run in part.iter('a:r'):
-        font, text = find(run, 'a:rPr', 'a:latin'), find(run, 'a:t')
-        signs = SIGNS_OF.get('' if font is None else font.get('typeface'), {})
-        if text is not None and text.text and set(text.text) <= {*signs}:
-            text.text = ''.join(signs[letter] for letter in text.text)
-            font.attrib = {'typeface': 'DejaVu Sans'}
+        elif re.search(f'[{NUMBERED}]', text.text):
+            source = name if inserted is None else inserted.get('typeface')
+            text.text = re.sub(f'[{NUMBERED}]', lambda letter: sign_of(source, letter[0])[0], text.text)
             yield run

@@ -41,16 +41,12 @@ from shapes import (
 )
 from spaces import close_paragraphs, empty_lines, growing_frames, kept_edges, lost_spaces, single_lines, unbroken_lines
 from symbols import (
-    boxes_for_bullets,
-    boxes_for_hyphens,
-    boxes_for_numbers,
-    emoji_for_bullets,
     high_bullets,
-    letters_for_signs,
     missing_numbers,
     numbers_that_go_on,
-    small_bullets,
     touching_bullets,
+    unseen_bullets,
+    unseen_letters,
     unseen_signs,
 )
 from tables import boxed_cells, dark_corners, high_corners, high_headers, low_first_lines, mirrored_tables, narrow_columns, tables_within_cells, uneven_rows
@@ -69,15 +65,11 @@ from texts import (
 )
 
 FAULTS = (
-    boxes_for_bullets,
-    boxes_for_hyphens,
-    small_bullets,
-    emoji_for_bullets,
+    unseen_bullets,
     torn_words,
     lone_letters,
-    boxes_for_numbers,
+    unseen_letters,
     unseen_signs,
-    letters_for_signs,
     wide_marks,
     high_bullets,
     missing_numbers,

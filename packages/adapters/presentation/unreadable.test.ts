@@ -122,7 +122,11 @@ const exponent = '<a:p><a:r><a:rPr /><a:t>10</a:t></a:r><a:r><a:rPr spc="-50" ba
 /** What a deck says, and what the office gets. */
 const FAULTS = {
   'a bullet of a font that the system lacks': [
-    '<a:pPr><a:buFont typeface="Wingdings 2" charset="2" /><a:buChar char="\uF096" /></a:pPr>',
+    '<a:pPr><a:buFont typeface="Wingdings 2" charset="2" /><a:buChar char="\uF0CE" /></a:pPr>',
+    '<a:pPr><a:buFont typeface="DejaVu Sans" /><a:buChar char="✚" /></a:pPr>',
+  ],
+  'a bullet that nobody knows': [
+    '<a:pPr><a:buFont typeface="FontAwesome" /><a:buChar char="\uF2DB" /></a:pPr>',
     '<a:pPr><a:buFont typeface="Arial" /><a:buChar char="•" /></a:pPr>',
   ],
   'a bullet that would stand too high': [
