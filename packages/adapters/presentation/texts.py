@@ -56,6 +56,17 @@ def wide_marks(part):
             yield text
 
 
+def doubled_breaks(part):
+    """Pasted texts may have two signs for the end of a line, the second one where the next begins. There the office would begin one more: a bullet stood
+    above each line."""
+    for line in part.iter('a:p'):
+        for before, piece in zip((None, *line), line):
+            text = find(piece, 'a:t')
+            if text is not None and (before is None or before.tag != 'a:r') and (text.text or '').startswith('\n'):
+                text.text = text.text.lstrip('\n')
+                yield line
+
+
 def high_capitals(part):
     """Small ones, as "Mesh" has them, would come as high as the first of each word: lines broke anew. Newer offices have them."""
     for kind in ('a:defRPr', 'a:rPr'):

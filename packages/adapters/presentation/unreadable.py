@@ -55,6 +55,7 @@ from texts import (
     black_letters,
     clear_letters,
     colourless_links,
+    doubled_breaks,
     halved_links,
     high_capitals,
     lone_letters,
@@ -128,7 +129,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     that such an office has written itself texts and rows are as high as it makes them."""
     sized = (partial(fault, usual_size=usual_size) for fault in (high_headers, uneven_rows))
     others = () if is_own else (growing_frames, empty_lines, high_corners, narrow_columns, numbers_that_go_on, *sized)
-    faults = [partial(unnamed_fonts, languages=languages), *others, *FAULTS]
+    faults = [partial(unnamed_fonts, languages=languages), doubled_breaks, *others, *FAULTS]
     if office_version < 24:
         faults += high_capitals, flat_backgrounds
     else:

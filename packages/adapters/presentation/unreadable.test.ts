@@ -190,6 +190,7 @@ const FAULTS = {
     '<p:sp><p:txBody><a:p><a:pPr marR="900" indent="-90" /></a:p><a:p><a:pPr marR="0" indent="0" /><a:r /></a:p></p:txBody></p:sp>',
   ],
   'a sign without a width': ['<a:t>ESP32-C\uFEFFAM</a:t>', '<a:t>ESP32-CAM</a:t>'],
+  'a line that begins with the end of the one before': [item.replace('Ada', '\nAda'), item],
   'a blank of its own that is narrower than others': [
     '<a:p><a:r><a:rPr spc="200" /><a:t>Our</a:t></a:r><a:r><a:rPr spc="-340" /><a:t> </a:t></a:r></a:p>',
     '<a:p><a:r><a:rPr spc="65" /><a:t>Our </a:t></a:r></a:p>',
