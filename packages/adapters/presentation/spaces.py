@@ -65,6 +65,31 @@ def lost_spaces(part):
             yield text
 
 
+def lowered_texts(part):
+    """Where lines are far apart PowerPoint leaves out up to a fifth of one above the first, unless its text stands in the middle or below. The office
+    wouldn't: all of it came lower."""
+    style = find(part, 'p:txStyles', 'p:bodyStyle', 'a:lvl1pPr')
+    for shape in part.iter('p:sp'):
+        text, place = find(shape, 'p:txBody'), find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph')
+        frame, kind = find(text, 'a:bodyPr'), '' if place is None else place.get('type', 'body')
+        if frame is None or frame.get('vert', 'horz') != 'horz':
+            continue
+        if frame.get('anchor', 't' if kind in ('', 'body') else '') != 't':
+            if kind in ('body', 'subTitle') and 'tIns' not in frame.attrib:
+                frame.set('tIns', '45720')  # That of the master may be less now.
+                yield text
+            continue
+        spacing, letters = find(text, 'a:p', 'a:pPr', 'a:lnSpc', 'a:spcPct'), find(text, 'a:p', 'a:r', 'a:rPr')
+        if style is not None and kind == 'body':
+            spacing, letters = find(style, 'a:lnSpc', 'a:spcPct'), find(style, 'a:defRPr')
+        if None in (spacing, letters) or kind and letters.get('sz') is None:
+            continue
+        less = 127 * int(letters.get('sz', 1800)) * min(0.2, 0.012 * (percent(spacing.get('val')) - 100))
+        if less > 0:
+            frame.set('tIns', str(round(int(frame.get('tIns', 45_720)) - less)))
+            yield text
+
+
 def empty_lines(part):
     """Offices forget the level of an empty line, and newer ones the space above the last one: what follows, or stands around the middle
     of its frame, came higher or lower. They keep both where something is written."""
