@@ -283,14 +283,22 @@ test('a title that is too long for its place is as large as PowerPoint shows it'
 })
 
 test('a text that is drawn into a frame keeps its letters and their colour', async () => {
-  const art = (font: string) => `</a:t></a:r></a:p></p:txBody></p:sp>
+  const red = '<a:srgbClr val="FF0000"/>'
+  const white = `<a:ln><a:solidFill>${red}</a:solidFill></a:ln><a:solidFill><a:srgbClr val="FFFFFF"/></a:solidFill>`
+  const art = (
+    font: string,
+    look = `<a:gradFill><a:gsLst><a:gs pos="0">${red}</a:gs></a:gsLst></a:gradFill>`,
+  ) => `</a:t></a:r></a:p></p:txBody></p:sp>
     <p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="999999" cy="999999"/></a:xfrm>
     <a:prstGeom prst="rect"/></p:spPr><p:txBody><a:bodyPr><a:prstTxWarp prst="textPlain"/></a:bodyPr><a:p><a:r><a:rPr>
-    <a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="FF0000"/></a:gs></a:gsLst></a:gradFill><a:latin typeface="${font}"/></a:rPr>
+    ${look}<a:latin typeface="${font}"/></a:rPr>
     <a:t>Art</a:t></a:r></a:p></p:txBody></p:sp><p:sp><p:txBody><a:bodyPr/><a:p><a:r><a:t>`
   const inSerifs = await drawing({ slides: [{ text: art('Liberation Serif') }] })
   expect(inSerifs).toContain('1 0 0 rg')
   expect(await drawing({ slides: [{ text: art('Liberation Sans') }] })).not.toBe(inSerifs)
+  const outlined = await drawing({ slides: [{ text: art('Liberation Sans', white) }] })
+  expect(outlined).toContain('1 0 0 RG')
+  expect(outlined).not.toContain('1 0 0 rg')
 })
 
 test('a deck opens although nobody has filled the place of a table', async () => {
