@@ -97,6 +97,8 @@ def unseen_bullets(part):
         sign, own = sign_of(name, letter) if len(letter) == 1 else (letter, name)
         if (name, letter) == ('Courier New', 'o'):
             sign, own = '○', 'Arial'
+        elif letter == '⚫':  # Only emoji fonts have it.
+            sign, own = '●', 'Arial'
         elif SIGN.fullmatch(sign):  # It would take the coloured "✔" of an emoji font, and leave a hole in a PDF.
             own = 'DejaVu Sans'
         if own and (sign != letter or font is None or font.get('typeface') != own):
