@@ -114,6 +114,24 @@ def black_footers(part):
             yield shape
 
 
+FULL_WIDTH = {ord(' '): '\u3000'} | {code: chr(code + 0xFEE0) for code in range(0x21, 0x7F)}
+
+
+def unstacked_letters(part):
+    """Where all letters are to stand below each other, also Latin ones, the office would write as usual, across a frame that is as narrow as a letter.
+    It can only do that with Asian ones, and with Latin ones that are as wide."""
+    for text in part.iter('p:txBody'):
+        frame = find(text, 'a:bodyPr')
+        if frame.get('vert') in ('wordArtVert', 'wordArtVertRtl'):
+            if frame.get('vert') == 'wordArtVert':  # The first line is the left one.
+                lines = [line for line in text if line.tag == 'a:p']
+                text[:] = [*(part for part in text if part not in lines), *reversed(lines)]
+            frame.set('vert', 'eaVert')
+            for letters in text.iter('a:t'):
+                letters.text = (letters.text or '').translate(FULL_WIDTH)
+            yield frame
+
+
 COLOUR_OF_TEXT = '''<a:extLst><a:ext uri="{A12FA001-AC4F-418D-AE19-62706E023703}">
   <ahyp:hlinkClr xmlns:ahyp="http://schemas.microsoft.com/office/drawing/2018/hyperlinkcolor" val="tx"/></a:ext></a:extLst>'''
 

@@ -61,6 +61,7 @@ from texts import (
     lone_letters,
     striped_letters,
     torn_words,
+    unstacked_letters,
     unwanted_links,
     wide_marks,
 )
@@ -88,6 +89,7 @@ FAULTS = (
     clear_letters,
     striped_letters,
     black_footers,
+    unstacked_letters,
     grey_pictures,
     dark_pictures,
     flat_areas,

@@ -416,6 +416,10 @@ const FAULTS = {
     '<a:r><a:rPr /><a:t>شكرا</a:t></a:r>',
     '<a:r><a:rPr spc="0" /><a:t>شكرا</a:t></a:r>',
   ],
+  'lines from left to right, of letters that stand below each other': [
+    '<p:txBody><a:bodyPr vert="wordArtVert" /><a:p><a:t>On</a:t></a:p><a:p><a:t>air 1</a:t></a:p></p:txBody>',
+    '<p:txBody><a:bodyPr vert="eaVert" /><a:p><a:t>ａｉｒ\u3000１</a:t></a:p><a:p><a:t>Ｏｎ</a:t></a:p></p:txBody>',
+  ],
   'a pie with names beside it': [
     '<c:pieChart><c:dLbls><c:showCatName val="1" /></c:dLbls><c:cat><c:v>Krankenversicherungen, alone or together</c:v></c:cat></c:pieChart>',
     '<c:pieChart><c:dLbls><c:showCatName val="1" /><c:txPr><a:bodyPr wrap="none" /><a:p><a:pPr><a:defRPr /></a:pPr></a:p></c:txPr></c:dLbls><c:cat><c:v>Krankenversicherungen,\nalone or together</c:v></c:cat></c:pieChart>',
