@@ -301,6 +301,13 @@ test('a text that is drawn into a frame keeps its letters and their colour', asy
   expect(outlined).not.toContain('1 0 0 rg')
 })
 
+test('a tab leads to the same place where a paragraph says where its first line begins', async () => {
+  const tab = '<a:tabLst><a:tab pos="3000000"/></a:tabLst>'
+  const line = (look: string) =>
+    drawing({ slides: [{ text: `</a:t></a:r></a:p><a:p><a:pPr${look}>${tab}</a:pPr><a:r><a:t>One\ttwo` }] })
+  expect(await line(' indent="0"')).toBe(await line(''))
+})
+
 test('a deck opens although nobody has filled the place of a table', async () => {
   const text = `</a:t></a:r></a:p></p:txBody></p:sp>
     <p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr><p:ph type="tbl"/></p:nvPr></p:nvSpPr><p:spPr/>

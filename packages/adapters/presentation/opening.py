@@ -12,6 +12,7 @@ from com.sun.star.task import XInteractionHandler2
 
 from columns import has_columns, keep_columns
 from deck import question
+from lost_tabs import keep_lost_tabs, tabs_of
 from steering import Refusal, create, folder, values
 from word_art import has_word_art, keep_letters
 
@@ -81,4 +82,8 @@ def load(deck, **how):
         keep_letters(slide)
     for slide in deck.pages(opened, has_columns) if deck.slides else ():
         keep_columns(slide)
+    for number, slide in enumerate(deck.slides):
+        with contextlib.suppress(Exception):  # Then they stay as far apart as usual.
+            if slide[tabs_of]:
+                keep_lost_tabs(opened.DrawPages.getByIndex(number), slide[tabs_of])
     return opened
