@@ -37,6 +37,10 @@ const STANDING_J = ['Regular', 'Bold'].map((face) => join(FREE_FONTS, `truetype/
 const KANA_STRETCH = 0.88
 const KANA_LEFT = { ト: 0.9, '、': 0.2, '。': 0.2, '「': 0.65, '」': 0.35 }
 
+const MATH_FONT = 'MT Extra-400.ttf'
+/** Signs of formulas that were made with MathType, by the letters that stand for them in a font of its own. */
+const MATH = { K: '…', L: '⋯', M: '⋮', O: '⋱', h: 'ℏ', l: 'ℓ', m: '∓', '%': '~' }
+
 /** Moves the lines around a letter outwards: it lies to the right of their way. */
 function thicken(line, by) {
   const ways = line.map(({ x, y }, index) => {
@@ -172,7 +176,7 @@ const fileOf = ({ name, weight }) => `${name}-${weight}.ttf`
 
 const folder = process.argv[2]
 mkdirSync(folder, { recursive: true })
-const wanted = new Set(fonts.map(fileOf))
+const wanted = new Set([MATH_FONT, ...fonts.map(fileOf)])
 for (const file of readdirSync(folder)) if (file.endsWith('.ttf') && !wanted.has(file)) rmSync(join(folder, file))
 for (const font of fonts) {
   const path = join(folder, fileOf(font))
@@ -185,3 +189,19 @@ for (const font of fonts) {
   writeFileSync(unfinished, font.widths.length > 0 ? makeFont(font) : makeSmallerFont(font))
   renameSync(unfinished, path)
 }
+
+/** The office looks for this font by its own name, and would draw a box for each sign, also for those that are mere room for others. */
+function makeMathFont() {
+  const free = readFileSync(join(FREE_FONTS, 'truetype/dejavu/DejaVuSans.ttf'))
+  const signs = new Map(Object.entries(MATH).map(([letter, sign]) => [sign.codePointAt(0), 0xf000 + letter.codePointAt(0)]))
+  const font = createFont(free, { type: 'ttf', subset: [...signs.keys()] })
+  const made = font.get()
+  for (const glyph of made.glyf) glyph.unicode = glyph.unicode?.map((code) => signs.get(code))
+  const room = codes(0xf021, 0xf0ff).filter((code) => !Object.hasOwn(MATH, String.fromCodePoint(code - 0xf000)))
+  made.glyf.push({ unicode: room, contours: [], advanceWidth: 0 })
+  made.name = { fontFamily: 'MT Extra', fontSubFamily: 'Regular', fullName: 'MT Extra Regular', postScriptName: 'MTExtra' }
+  return font.write({ type: 'ttf' })
+}
+const unfinished = join(folder, `.${process.pid}`)
+writeFileSync(unfinished, makeMathFont())
+renameSync(unfinished, join(folder, MATH_FONT))
