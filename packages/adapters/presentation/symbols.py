@@ -138,12 +138,17 @@ def numbers_that_go_on(part):
 
 
 def touching_bullets(part):
-    """Decks that were made out of a PDF leave them no room where a second line begins as far left. There the text begins at a tab that nobody typed."""
+    """Some have no room before their text. One that would stand left of its frame stands at the edge, and the text as far behind it as it should. Decks
+    that were made out of a PDF leave none where a second line begins as far left: there the text begins at a tab that nobody typed."""
     for line in part.iter('a:p'):
         look, text = find(line, 'a:pPr'), find(line, 'a:r', 'a:t')
-        if None in (text, find(look, 'a:tabLst', 'a:tab')) or (look.get('marL'), look.get('indent')) != ('12700', None):
+        if text is None or find(look, 'a:buChar') is None and find(look, 'a:buAutoNum') is None:
             continue
-        if find(look, 'a:buChar') is not None or find(look, 'a:buAutoNum') is not None:
+        room = -int(look.get('indent', 0))
+        if int(look.get('marL', room)) < room:
+            look.set('marL', str(room))
+            yield line
+        elif find(look, 'a:tabLst', 'a:tab') is not None and (look.get('marL'), look.get('indent')) == ('12700', None):
             text.text = f'\t{text.text}'
             yield line
 

@@ -168,6 +168,10 @@ const FAULTS = {
     `<a:p><a:pPr marL="12700"><a:buAutoNum />${tab}</a:pPr><a:r><a:t>Ada</a:t></a:r></a:p>`,
     `<a:p><a:pPr marL="12700"><a:buAutoNum />${tab}</a:pPr><a:r><a:t>\tAda</a:t></a:r></a:p>`,
   ],
+  'a number that would stand left of its frame': [
+    '<a:p><a:pPr marL="0" indent="-400"><a:buAutoNum /></a:pPr><a:r><a:t>Ada</a:t></a:r></a:p>',
+    '<a:p><a:pPr marL="400" indent="-400"><a:buAutoNum /></a:pPr><a:r><a:t>Ada</a:t></a:r></a:p>',
+  ],
   'a layout with an empty footer': [
     leftEmpty('ftr', '<p:txBody><a:p><a:endParaRPr /></a:p></p:txBody>'),
     leftEmpty('ftr', '<p:txBody><a:p><a:r><a:rPr /><a:t> </a:t></a:r></a:p></p:txBody>'),
