@@ -162,16 +162,16 @@ test('a colon that is just too wide for a Chinese line stays in it', async () =>
   expect(new Set(Array.from(content.matchAll(/(\S+) Td/g), ([, height]) => height)).size).toBe(1)
 })
 
-test.each([
-  ['PowerPoint', 'txBox="1"', ' wrap="square"'],
-  ['Canva', 'txBox="true"', ''],
-])('a text of %s that is a little wider than a frame for one line stays in it', async (_, kind, breaks) => {
-  const text = `</a:t></a:r></a:p></p:txBody></p:sp>
-    <p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr ${kind}/><p:nvPr/></p:nvSpPr>
-    <p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="1135000" cy="400110"/></a:xfrm><a:prstGeom prst="rect"/></p:spPr>
-    <p:txBody><a:bodyPr${breaks}><a:spAutoFit/></a:bodyPr><a:p><a:r><a:rPr sz="2000"/><a:t>图图 图图`
-  const content = await drawing({ slides: [{ text }] })
-  expect(new Set(Array.from(content.matchAll(/(\S+) T[dm]/g), ([, height]) => height)).size).toBe(1)
+/** A text that needs a little more than the lines that its frame is made for. */
+const tooWide = (lines: number) =>
+  `</a:t></a:r></a:p></p:txBody></p:sp>
+    <p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>
+    <p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="1135000" cy="${lines * 304_800 + 91_440}"/></a:xfrm><a:prstGeom prst="rect"/></p:spPr>
+    <p:txBody><a:bodyPr><a:spAutoFit/></a:bodyPr><a:p><a:r><a:rPr sz="2000"/><a:t>${'图图 图图 '.repeat(lines).trim()}`
+
+test.each([1, 2])('a text that is a little too wide for a frame of %i lines comes in as many', async (lines) => {
+  const content = await drawing({ slides: [{ text: tooWide(lines) }] })
+  expect(new Set(Array.from(content.matchAll(/(\S+) T[dm]/g), ([, height]) => height)).size).toBe(lines)
 })
 
 test('lines of Asian letters are as high in a table as the office makes their cell', async () => {

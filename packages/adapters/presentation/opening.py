@@ -12,6 +12,7 @@ from com.sun.star.task import XInteractionHandler2
 
 from columns import has_columns, keep_columns
 from deck import question
+from heights import keep_heights
 from lost_tabs import keep_lost_tabs, tabs_of
 from steering import Refusal, create, folder, values
 from word_art import has_word_art, keep_letters
@@ -86,4 +87,6 @@ def load(deck, **how):
         with contextlib.suppress(Exception):  # Then they stay as far apart as usual.
             if slide[tabs_of]:
                 keep_lost_tabs(opened.DrawPages.getByIndex(number), slide[tabs_of])
+    with contextlib.suppress(Exception):  # Then some letters stay too wide.
+        keep_heights(opened, deck)
     return opened

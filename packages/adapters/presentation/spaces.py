@@ -6,8 +6,6 @@ from elements import YES, find, parse, percent
 from tabs import BULLETS
 
 LOOKS = {'a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))}
-# Where a line ends that stands at the left, in the middle or at the right.
-ENDS = {'l': ['rIns'], 'ctr': ['lIns', 'rIns'], 'r': ['lIns']}
 
 
 def paragraphs(part):
@@ -26,24 +24,6 @@ def growing_frames(part):
         if measure is not None and not measure.attrib and not is_drawn and ends_empty:
             measure.tag = 'a:noAutofit'
             yield measure
-
-
-def single_lines(part):
-    """Where PowerPoint has fitted a frame to one line, its text needs no other. Letters that take the place of those it names may be a little
-    wider: a last word left the tag that it stood on. The line may end as far beyond its frame as it would usually end before."""
-    for shape in part.iter('p:sp'):
-        text, size = find(shape, 'p:txBody'), find(shape, 'p:spPr', 'a:xfrm', 'a:ext')
-        frame = find(text, 'a:bodyPr')
-        is_box = find(shape, 'p:nvSpPr', 'p:cNvSpPr').get('txBox') in YES and find(text, 'a:lstStyle', 'a:lvl1pPr') is None
-        if not is_box or None in (size, find(frame, 'a:spAutoFit')) or (frame.get('wrap', 'square'), frame.get('vert', 'horz')) != ('square', 'horz'):
-            continue
-        height = int(size.get('cy')) - int(frame.get('tIns', 45_720)) - int(frame.get('bIns', 45_720))
-        letters = max((int(look.get('sz', 1800)) for look in text.iter('a:rPr')), default=0)
-        if len([*text.iter('a:p'), *text.iter('a:br')]) == 1 and height < 2 * 127 * letters:
-            look = find(text, 'a:p', 'a:pPr')
-            for side in ENDS.get('l' if look is None else look.get('algn', 'l'), ()):
-                frame.set(side, '-91440')
-            yield frame
 
 
 def unbroken_lines(part):

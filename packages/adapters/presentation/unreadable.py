@@ -39,7 +39,7 @@ from shapes import (
     upright_pictures,
     written_hints,
 )
-from spaces import close_paragraphs, empty_lines, growing_frames, kept_edges, lost_spaces, lowered_texts, single_lines, unbroken_lines
+from spaces import close_paragraphs, empty_lines, growing_frames, kept_edges, lost_spaces, lowered_texts, unbroken_lines
 from symbols import (
     high_bullets,
     missing_numbers,
@@ -82,7 +82,6 @@ FAULTS = (
     half_wide_letters,
     lost_spaces,
     kept_edges,
-    single_lines,
     unbroken_lines,
     close_paragraphs,
     black_letters,

@@ -1,0 +1,59 @@
+"""Makes letters narrower where a text comes higher than it was.
+
+The office runs this file itself: it looks at a shape in a hundredth of the time that anybody else takes."""
+
+import json
+from collections import defaultdict
+
+import unohelper
+from com.sun.star.task import XJob
+
+NARROWEST = 75  # In hundredths of their usual width.
+
+
+def shapes_on(page):
+    for shape in page:
+        yield shape
+        if shape.ShapeType == 'com.sun.star.drawing.GroupShape':
+            yield from shapes_on(shape)
+
+
+def fit(text, height, line, widths):
+    """What was right for other texts in the same font comes first: all of them look alike, and a large deck takes no longer."""
+
+    def lines_more(width):
+        text.CharScaleWidth = width
+        return round((text.Size.Height - height) / line)
+
+    known = next((width for width in dict.fromkeys(widths) if lines_more(width) == 0), None)
+    if known is None and lines_more(NARROWEST) > 0:
+        text.CharScaleWidth = 100  # That has other reasons.
+    else:
+        widths.append(known or next(width for width in range(99, 0, -1) if lines_more(width) <= 0))
+
+
+def fit_all(pages, slides):
+    widths = defaultdict(list)  # Of texts that were too wide, by font.
+    for number, frames in slides:
+        names = {name for name, *_ in frames}
+        sizes = {(name, letters): size for name, letters, *size in frames}
+        for text in shapes_on(pages[number]):
+            if (name := text.Name) in names and (size := sizes.get((name, ''.join(getattr(text, 'String', '').split())))):
+                height, line = size
+                if text.Size.Height > height + line / 2:
+                    fit(text, height, line, widths[text.Start.CharFontName])
+
+
+class Fitter(unohelper.Base, XJob):
+    def execute(self, given):
+        deck, slides = (value.Value for value in given)
+        deck.lockControllers()  # Otherwise each slide hears of each change: with two thousand that took minutes.
+        try:
+            fit_all(deck.DrawPages, json.loads(slides))
+        finally:
+            deck.unlockControllers()
+
+
+def getComponentFactory(*_):
+    """The office asks for it by this name."""
+    return Fitter()

@@ -1,0 +1,40 @@
+"""Keeps texts as high as PowerPoint has made them, whatever letters take the place of those that a deck names."""
+
+import json
+import pathlib
+
+from com.sun.star.beans import NamedValue
+
+from deck import question
+from elements import find
+from steering import create
+
+UNIT = 360  # The office counts in hundredths of a millimetre.
+
+
+def frames_in(shapes, scale=1 / UNIT):
+    """Those that PowerPoint has made as high as their texts: the name, the letters, and how high all of them and a line are."""
+    for shape in shapes:
+        if shape.tag == 'p:grpSp':
+            outer, inner = (find(shape, 'p:grpSpPr', 'a:xfrm', size) for size in ('a:ext', 'a:chExt'))
+            is_scaled = None not in (outer, inner) and int(inner.get('cy')) > 0
+            yield from frames_in(shape, scale * int(outer.get('cy')) / int(inner.get('cy')) if is_scaled else scale)
+        frame, size = find(shape, 'p:txBody', 'a:bodyPr'), find(shape, 'p:spPr', 'a:xfrm', 'a:ext')
+        if None in (size, find(frame, 'a:spAutoFit')) or (frame.get('wrap', 'square'), frame.get('vert', 'horz')) != ('square', 'horz'):
+            continue
+        if letters := ''.join(''.join(text.text or '' for text in shape.iter('a:t')).split()):
+            smallest = min((int(look.get('sz')) for look in shape.iter('a:rPr') if look.get('sz')), default=1800)
+            yield find(shape, 'p:nvSpPr', 'p:cNvPr').get('name'), letters, int(size.get('cy')) * scale, 1.2 * 127 * smallest / UNIT
+
+
+@question
+def fitted_frames(slide):
+    shapes = find(slide, 'p:cSld', 'p:spTree')
+    return [] if shapes is None else [*frames_in(shapes)]
+
+
+def keep_heights(opened, deck):
+    slides = [(number, slide[fitted_frames]) for number, slide in enumerate(deck.slides) if slide[fitted_frames]]
+    if slides and not deck.is_own:
+        fitter = create('com.sun.star.loader.Python').activate('', '', pathlib.Path(__file__).with_name('fitting.py').as_uri(), None)
+        fitter.execute((NamedValue('deck', opened), NamedValue('slides', json.dumps(slides))))
