@@ -4,11 +4,13 @@ The office runs this file itself: it looks at a shape in a hundredth of the time
 
 import json
 from collections import defaultdict
+from statistics import median_low
 
 import unohelper
 from com.sun.star.task import XJob
 
 NARROWEST = 75  # In hundredths of their usual width.
+FEW, SMALL_SHARE = 3, 0.15  # Of all texts in a font. They may have reasons of their own, as a line in another language.
 
 
 def shapes_on(page):
@@ -32,6 +34,21 @@ def fit(text, height, line, widths):
         widths.append(known or next(width for width in range(99, 0, -1) if lines_more(width) <= 0))
 
 
+def make_alike(pages, widths):
+    """Where many texts in a font were too wide all others are, too, also those whose frames tell nothing."""
+    texts = defaultdict(list)
+    for page in pages:
+        for text in shapes_on(page):
+            if getattr(text, 'String', '') and (font := text.Start.CharFontName) in widths:
+                texts[font].append(text)
+    for font, same in texts.items():
+        for text in same if len(widths[font]) > SMALL_SHARE * len(same) else ():
+            if text.CharScaleWidth == 100:
+                height, text.CharScaleWidth = text.Size.Height, median_low(widths[font])
+                if text.Size.Height < height:  # It had as many lines as it should.
+                    text.CharScaleWidth = 100
+
+
 def fit_all(pages, slides):
     widths = defaultdict(list)  # Of texts that were too wide, by font.
     for number, frames in slides:
@@ -42,6 +59,8 @@ def fit_all(pages, slides):
                 height, line = size
                 if text.Size.Height > height + line / 2:
                     fit(text, height, line, widths[text.Start.CharFontName])
+    if many := {font: found for font, found in widths.items() if len(found) >= FEW}:
+        make_alike(pages, many)
 
 
 class Fitter(unohelper.Base, XJob):

@@ -174,6 +174,11 @@ test.each([1, 2])('a text that is a little too wide for a frame of %i lines come
   expect(new Set(Array.from(content.matchAll(/(\S+) T[dm]/g), ([, height]) => height)).size).toBe(lines)
 })
 
+test('where many texts are too wide all others in their font become as narrow', async () => {
+  const content = await drawing({ slides: [{ text: `图${tooWide(1).repeat(3)}` }] })
+  expect(content).not.toContain('Td')
+})
+
 test('lines of Asian letters are as high in a table as the office makes their cell', async () => {
   const linesOf = async (letter: string) => {
     const content = await drawing({ slides: [{ cell: `${letter}${`</a:t></a:r></a:p><a:p><a:r><a:t>${letter}`.repeat(2)}` }] })
