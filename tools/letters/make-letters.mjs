@@ -14,7 +14,8 @@ const WIDTHS = fileURLToPath(new URL('widths.txt', import.meta.url))
 const codes = (first, last) => Array.from({ length: last - first + 1 }, (_, index) => first + index)
 const SMALL = codes(0x61, 0x7a)
 const J = 0x4a
-const LETTERS = [...codes(0x20, 0x7e), ...codes(0x410, 0x44f)]
+const HEBREW = codes(0x5d0, 0x5ea)
+const LETTERS = [...codes(0x20, 0x7e), ...codes(0x410, 0x44f), ...HEBREW]
 const KANA = [
   codes(0x3000, 0x3002),
   codes(0x300c, 0x300d),
@@ -33,6 +34,8 @@ const [NARROWEST, WIDEST] = [0.8, 1.25]
 const STEMS = 'IJj'
 /** Some free fonts have a narrow "J" that hangs down. In the place of a wide one it would leave a gap: these stand on the line. */
 const STANDING_J = ['Regular', 'Bold'].map((face) => join(FREE_FONTS, `truetype/liberation/LiberationSans-${face}.ttf`))
+/** In all fonts, as a share of their size. */
+const HEBREW_HEIGHT = 0.54
 /** How much kana are stretched, and how much of the room around them is on the left where it isn't half. */
 const KANA_STRETCH = 0.88
 const KANA_LEFT = { ト: 0.9, '、': 0.2, '。': 0.2, '「': 0.65, '」': 0.35 }
@@ -89,12 +92,20 @@ function asianLettersOf({ free, widths }, units) {
   })
 }
 
-function makeFont({ name, weight, free, height, thicker, subset, widths, asian }) {
+function hebrewLettersOf(free, height) {
+  const { glyf } = createFont(readFileSync(free), { type: 'ttf', subset: HEBREW }).get()
+  const letters = glyf.filter(({ unicode }) => HEBREW.includes(unicode?.[0]))
+  const scale = height / letters[0].yMax
+  return letters.map((letter) => adjusting.default(letter, scale, scale))
+}
+
+function makeFont({ name, weight, free, hebrew, height, thicker, subset, widths, asian }) {
   const font = createFont(readFileSync(free), { type: free.slice(-3), subset })
   const made = font.get()
   const units = made.head.unitsPerEm
   const wanted = new Map(widths.map((width, index) => [LETTERS[index], (CLOSER * width * units) / 1000]))
   const glyphOf = (code, { glyf } = made) => glyf.find(({ unicode }) => unicode?.includes(code))
+  if (hebrew) made.glyf.push(...hebrewLettersOf(hebrew, (HEBREW_HEIGHT * units) / height))
   const usual = SMALL.reduce((sum, code) => sum + wanted.get(code) / glyphOf(code).advanceWidth, 0) / SMALL.length
   const j = glyphOf(J)
   const stands = wanted.get(J) > WIDEST * usual * j.advanceWidth
@@ -150,6 +161,8 @@ function makeSmallerFont({ name, free, height }) {
   return Buffer.concat([font, table])
 }
 
+const sourcesOf = ({ free, hebrew, asian }) => [free, hebrew, asian?.free].filter(Boolean)
+
 /** What can be made of the free fonts that this system has. */
 const fonts = readFileSync(WIDTHS, 'utf8')
   .trimEnd()
@@ -163,15 +176,19 @@ const fonts = readFileSync(WIDTHS, 'utf8')
     return [400, 700].map((weight, index) => {
       const [free, ...widths] = (faces[index] ?? faces[0]).split(' ')
       const file = free.startsWith('urw') ? `opentype/${free}.otf` : `truetype/${free}.ttf`
+      const face = ['Regular', 'Bold'][index]
+      const kind = free.includes('Serif') ? 'Serif' : 'Sans'
+      const hebrew = widths.length === LETTERS.length && join(FREE_FONTS, `truetype/noto/Noto${kind}Hebrew-${face}.ttf`)
       const [freeAsian, ...asianWidths] = faces[2]?.split(' ') ?? []
       const asian = freeAsian && {
-        free: join(FREE_FONTS, `opentype/${freeAsian}-${['Regular', 'Bold'][index]}.ttc`),
+        free: join(FREE_FONTS, `opentype/${freeAsian}-${face}.ttc`),
         widths: asianWidths.map(Number),
       }
-      return { name, weight, free: join(FREE_FONTS, file), height, thicker, subset, widths: widths.map(Number), asian }
+      const sources = { free: join(FREE_FONTS, file), hebrew, asian }
+      return { name, weight, ...sources, height, thicker, subset, widths: widths.map(Number) }
     })
   })
-  .filter(({ free, asian }) => existsSync(free) && (!asian || existsSync(asian.free)))
+  .filter((font) => sourcesOf(font).every((source) => existsSync(source)))
 const fileOf = ({ name, weight }) => `${name}-${weight}.ttf`
 
 const folder = process.argv[2]
@@ -180,9 +197,7 @@ const wanted = new Set([MATH_FONT, ...fonts.map(fileOf)])
 for (const file of readdirSync(folder)) if (file.endsWith('.ttf') && !wanted.has(file)) rmSync(join(folder, file))
 for (const font of fonts) {
   const path = join(folder, fileOf(font))
-  const changed = Math.max(
-    ...[font.free, font.asian?.free ?? font.free, WIDTHS, SCRIPT].map((source) => statSync(source).ctimeMs),
-  )
+  const changed = Math.max(...[...sourcesOf(font), WIDTHS, SCRIPT].map((source) => statSync(source).ctimeMs))
   if (existsSync(path) && statSync(path).mtimeMs > changed) continue
   // One that is broken off must not pass for a whole one: whoever looks for fonts leaves out hidden files.
   const unfinished = join(folder, `.${process.pid}`)

@@ -153,9 +153,10 @@ test('texts of a diagram have the colour of their style', async () => {
 test.each([
   ['zh-CN', '<a:ea typeface="SimSun"'],
   ['th-TH', '<a:cs typeface="Cordia New"'],
+  ['he-IL', '<a:cs typeface="David"'],
 ])('texts in %s have the letters that their theme names for that language', async (language, letters) => {
   const usual = '<a:ea typeface=""/><a:cs typeface=""/>'
-  const own = { Jpan: 'Meiryo', Hans: 'SimSun', Thai: 'Cordia New' }
+  const own = { Jpan: 'Meiryo', Hans: 'SimSun', Thai: 'Cordia New', Hebr: 'David' }
   const fonts = Object.entries(own).map(([script, name]) => `<a:font script="${script}" typeface="${name}"/>`)
   const text = `</a:t></a:r><a:r><a:rPr lang="${language}"/><a:t>图`
   const entries = { 'ppt/theme/theme1.xml': `<a:theme><a:minorFont>${usual}${fonts.join('')}</a:minorFont></a:theme>` }

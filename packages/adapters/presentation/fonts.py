@@ -10,7 +10,10 @@ WEIGHTS = {'100': ' Thin', '200': ' ExtraLight', '300': ' Light', '500': ' Mediu
 FROM_ELSEWHERE = re.compile('[^+]*-|CM|JetBrains')  # Web pages and PDF files, those of LaTeX, and editors that keep their letters to themselves.
 NARROW_KANA = 'ＭＳ Ｐ', 'MS P', 'Gothic UI', 'UI Gothic', 'HGP', 'UDP', ' NK-'
 HALF_WIDE = '-128', '-127', '-120'  # Japanese, Korean and Taiwanese fonts.
-SCRIPTS = {'ja-JP': ('Jpan', 'a:ea'), 'ko-KR': ('Hang', 'a:ea'), 'zh-CN': ('Hans', 'a:ea'), 'zh-TW': ('Hant', 'a:ea'), 'th-TH': ('Thai', 'a:cs')}
+SCRIPTS = {
+    **{'ja': ('Jpan', 'a:ea'), 'ko': ('Hang', 'a:ea'), 'zh-CN': ('Hans', 'a:ea'), 'zh-TW': ('Hant', 'a:ea')},
+    **{'th': ('Thai', 'a:cs'), 'he': ('Hebr', 'a:cs'), 'ar': ('Arab', 'a:cs'), 'fa': ('Arab', 'a:cs')},
+}
 
 
 def numbered_letters(part):
@@ -67,7 +70,8 @@ def half_wide_letters(part):
 def unnamed_fonts(part, languages):
     """Most themes have an Asian font for each language, and none for all. The office would take its own: serifs were missing,
     and Thai letters were half as large again."""
-    script, letters = next((SCRIPTS[language] for language, _ in languages.most_common() if language in SCRIPTS), ('none', 'a:ea'))
+    known = (kind for language, _ in languages.most_common() for start, kind in SCRIPTS.items() if str(language).startswith(start))
+    script, letters = next(known, ('none', 'a:ea'))
     for kind in ('a:majorFont', 'a:minorFont'):
         for fonts in part.iter(kind):
             usual, own = find(fonts, letters), next((font for font in fonts if font.get('script') == script), None)

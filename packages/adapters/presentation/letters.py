@@ -16,11 +16,13 @@ ONLY_LATIN = {
     'Source Han Serif': ('思源宋', '源ノ明', '본명조', *(f'Noto Serif {name}' for name in LANGUAGES)),
     'Source Sans': (),  # Chinese decks from Google have it for all letters.
 }
+# Some systems have the first ones without Hebrew and Vietnamese letters.
+MORE_LETTERS = {'Liberation Sans': 'Arial', 'Liberation Serif': 'Times New Roman'}
 # Their names don't say that they are narrow.
 NARROW = 'Anton', 'Bebas', 'Haettenschweiler', 'Niagara', 'Onyx', 'Oswald', 'Playbill'
 # Only some decks tell, as "panose", that a font has serifs, and the office doesn't listen.
 WITH_LATIN_SERIFS = (
-    *('Baskerville', 'Bell MT', 'Bembo', 'Bodoni', 'Californian', 'Caslon', 'Centaur', 'Dante', 'Didot', 'Footlight', 'Goudy'),
+    *('Baskerville', 'Bell MT', 'Bembo', 'Bodoni', 'Californian', 'Caslon', 'Centaur', 'Dante', 'Didot', 'Footlight', 'FrankRuehl', 'Goudy'),
     *('High Tower', 'Minion', 'Perpetua', 'Sabon', 'Sagona', 'Sylfaen', 'Walbaum'),
 )
 # The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
@@ -33,7 +35,7 @@ CLOSEST = {
     'Monotype Corsiva': 'Z003',
     **dict.fromkeys(WITH_LATIN_SERIFS, 'Liberation Serif'),
     **dict.fromkeys(('Comic Sans', 'Impact'), 'Liberation Sans'),  # Where none could be made.
-    **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name and name not in ONLY_LATIN},
+    **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name and name not in (*ONLY_LATIN, *MORE_LETTERS.values())},
     '맑은 고딕': 'Wide as Malgun Gothic',
     'Wide as Malgun Gothic': 'Noto Sans CJK KR',  # The first has no "■" and "「".
     'Century Schoolbook': 'C059',  # Unlike "Century" it has bold letters of its own, which are wider.
@@ -99,4 +101,8 @@ def font_rules():
         for usual in ('DejaVu', 'Noto')
         for kind in ('Sans', 'Serif')
     )
-    return any_script + signs + heavy + ''.join(closest) + asian, ''.join(narrower)
+    more = (
+        f'<match><test name="family"><string>{usual}</string></test><edit name="family" mode="append" binding="same"><string>Wide as {other}</string></edit></match>'
+        for usual, other in MORE_LETTERS.items()
+    )
+    return any_script + signs + heavy + ''.join(closest) + asian, ''.join((*narrower, *more))
