@@ -14,6 +14,15 @@ def torn_words(part):
             yield run
 
 
+def misplaced_dots(part):
+    """That behind a Hebrew or Arabic sentence belongs to its left, also in a design whose lines begin at the left. The office would put it at the other end."""
+    for run in part.iter('a:r'):
+        letters, text = find(run, 'a:rPr'), find(run, 'a:t')
+        if None not in (letters, text) and letters.get('lang', '')[:2] in ('ar', 'fa', 'he') and re.search(r'[.,:;!?]\s*$', text.text or ''):
+            text.text += '\u200F'
+            yield run
+
+
 def lone_letters(part):
     """Texts out of a PDF have many that stand closer than others. The office forgets that where each is a piece of its own: titles came wider, and
     broke anew. Together with what is before them they are as wide as they should be."""

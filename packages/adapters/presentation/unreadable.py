@@ -59,6 +59,7 @@ from texts import (
     halved_links,
     high_capitals,
     lone_letters,
+    misplaced_dots,
     striped_letters,
     torn_words,
     unstacked_letters,
@@ -69,6 +70,7 @@ from texts import (
 FAULTS = (
     unseen_bullets,
     torn_words,
+    misplaced_dots,
     lone_letters,
     unseen_letters,
     unseen_signs,

@@ -416,6 +416,10 @@ const FAULTS = {
     '<a:pPr><a:buChar char="✔" /></a:pPr><a:pPr><a:buFont typeface="Arial" charset="0" /><a:buChar char="●" /></a:pPr>',
     '<a:pPr><a:buFont typeface="DejaVu Sans" /><a:buChar char="✔" /></a:pPr><a:pPr><a:buFont typeface="Arial" charset="0" /><a:buChar char="●" /></a:pPr>',
   ],
+  'a dot behind a Hebrew word': [
+    '<a:r><a:rPr lang="he-IL" /><a:t>סוף.</a:t></a:r>',
+    '<a:r><a:rPr lang="he-IL" /><a:t>סוף.\u200F</a:t></a:r>',
+  ],
   'an Arabic word in a design that sets letters apart': [
     '<a:r><a:rPr /><a:t>شكرا</a:t></a:r>',
     '<a:r><a:rPr spc="0" /><a:t>شكرا</a:t></a:r>',
