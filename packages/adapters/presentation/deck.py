@@ -9,6 +9,7 @@ from xml.etree.ElementTree import Element
 import unreadable
 from effects import drop_lost_show
 from elements import find, links_of, parse, put_outlines_aside, put_outlines_back, to_xml
+from fonts import keep_languages
 from formulas import forget_lost_pictures
 from handwriting import keep_handwriting
 from shapes import keep_colours
@@ -92,6 +93,7 @@ class Deck:
                 self.languages.update(letters.get('lang') for letters in part.iter('a:rPr'))
                 if not self.is_own:
                     is_changed |= keep_sizes(part, name, package, self.designs, self.style, self.office_version)
+                    is_changed |= keep_languages(part, name, package, self.designs, self.style)
             elif name.startswith('ppt/slide') and not self.is_own:
                 self.designs[name] = styles_in(part)
                 for text in filter(has_tabs, part.iter('p:txBody')):

@@ -39,9 +39,10 @@ test('what cannot be read of a slide costs the others nothing, and a map among s
   expect(await read(deck, `[[part.count(b'sz="3200"'), b'${outline}' in part] for part in changed]`)).toEqual([[1, true]])
 })
 
+const link = (part: string) => `<Relationships><Relationship Id="rId1" Target="/ppt/${part}.xml"/></Relationships>`
+
 test('lines of a table are as high as the letters that its master has for it, not another one or the deck', async () => {
   const style = '<p:defaultTextStyle><a:lvl1pPr><a:defRPr sz="2400"/></a:lvl1pPr></p:defaultTextStyle>'
-  const link = (part: string) => `<Relationships><Relationship Id="rId1" Target="/ppt/${part}.xml"/></Relationships>`
   const designs = [1000, 3000].map((size, index) => ({
     [`ppt/slides/_rels/slide${index + 1}.xml.rels`]: link(`slideLayouts/slideLayout${index + 1}`),
     [`ppt/slideLayouts/_rels/slideLayout${index + 1}.xml.rels`]: link(`slideMasters/slideMaster${index + 1}`),
@@ -161,6 +162,20 @@ test.each([
   const text = `</a:t></a:r><a:r><a:rPr lang="${language}"/><a:t>图`
   const entries = { 'ppt/theme/theme1.xml': `<a:theme><a:minorFont>${usual}${fonts.join('')}</a:minorFont></a:theme>` }
   expect(await read({ slides: [{ text }], entries }, `[b'${letters}' in part for part in changed]`)).toEqual([true])
+})
+
+test('a Greek text has the letters that its theme names for that language', async () => {
+  const style =
+    '<p:defaultTextStyle><a:lvl1pPr><a:defRPr><a:latin typeface="+mn-lt"/></a:defRPr></a:lvl1pPr></p:defaultTextStyle>'
+  const entries = {
+    'ppt/slides/_rels/slide1.xml.rels': link('slideLayouts/slideLayout1'),
+    'ppt/slideLayouts/_rels/slideLayout1.xml.rels': link('slideMasters/slideMaster1'),
+    'ppt/slideMasters/_rels/slideMaster1.xml.rels': link('theme/theme1'),
+    'ppt/theme/theme1.xml': '<a:theme><a:minorFont><a:font script="Grek" typeface="Arial"/></a:minorFont></a:theme>',
+  }
+  const text = 'Ada</a:t></a:r><a:r><a:rPr lang="el-GR"/><a:t>Ομάδα 5'
+  const letters = '<a:rPr lang="el-GR"><a:latin typeface="Arial" /></a:rPr>'
+  expect(await read({ slides: [{ text }], style, entries }, `[part.count(b'${letters}') for part in changed]`)).toEqual([1])
 })
 
 test('the space above the first line stays where PowerPoint shows it, and away in what Google itself has written', async () => {

@@ -3,8 +3,10 @@
 import re
 import subprocess
 from functools import lru_cache
+from xml.etree.ElementTree import Element
 
-from elements import find
+from elements import find, parse
+from sizes import design_of, first, styles_of
 
 WEIGHTS = {'100': ' Thin', '200': ' ExtraLight', '300': ' Light', '500': ' Medium', '600': ' SemiBold', '800': ' ExtraBold', '900': ' Black'}
 FROM_ELSEWHERE = re.compile('[^+]*-|CM|JetBrains')  # Web pages and PDF files, those of LaTeX, and editors that keep their letters to themselves.
@@ -14,6 +16,7 @@ SCRIPTS = {
     **{'ja': ('Jpan', 'a:ea'), 'ko': ('Hang', 'a:ea'), 'zh-CN': ('Hans', 'a:ea'), 'zh-TW': ('Hant', 'a:ea')},
     **{'th': ('Thai', 'a:cs'), 'he': ('Hebr', 'a:cs'), 'ar': ('Arab', 'a:cs'), 'fa': ('Arab', 'a:cs')},
 }
+LATIN_SCRIPTS = {'el': 'Grek', 'vi': 'Viet', **dict.fromkeys(('bg', 'ru', 'uk'), 'Cyrl')}
 
 
 def numbered_letters(part):
@@ -78,3 +81,30 @@ def unnamed_fonts(part, languages):
             if None not in (usual, own) and not usual.get('typeface'):
                 usual.set('typeface', own.get('typeface'))
                 yield usual
+
+
+def keep_languages(slide, name, package, designs, usual):
+    """Whether there were Greek, Russian or Vietnamese texts for which the theme names another font. PowerPoint takes that wherever a text says that it
+    has such a language, also for its digits. The other arguments are those of `keep_sizes`."""
+
+    def script_of(letters):
+        return LATIN_SCRIPTS.get(letters.get('lang', '')[:2])
+
+    if not any(map(script_of, slide.iter('a:rPr'))):
+        return False
+    layout = design_of(package, name, 'slideLayouts')
+    master = design_of(package, layout, 'slideMasters')
+    theme = parse(package.read(design_of(package, master, 'theme')))
+    kinds = ('+mj-lt', 'a:majorFont'), ('+mn-lt', 'a:minorFont')
+    others = {(kind, font.get('script')): font.get('typeface') for kind, tag in kinds for fonts in theme.iter(tag) for font in fonts}
+    is_changed = False
+    for shape in (*slide.iter('p:sp'), *slide.iter('a:tbl')):
+        styles = find(shape, 'p:txBody', 'a:lstStyle'), *styles_of(shape, designs.get(layout, {}), designs.get(master, {}), usual)
+        fonts = [find(style, 'a:lvl1pPr', 'a:defRPr', 'a:latin') for style in styles]
+        for letters in shape.iter('a:rPr'):
+            own = find(letters, 'a:latin')
+            other = script_of(letters) and others.get((first((own, *fonts), {}).get('typeface'), script_of(letters)))
+            if other:
+                letters[:] = [*(part for part in letters if part is not own), Element('a:latin', typeface=other)]
+                is_changed = True
+    return is_changed
