@@ -54,10 +54,13 @@ def lowered_texts(part):
         frame, kind = find(text, 'a:bodyPr'), '' if place is None else place.get('type', 'body')
         if frame is None or frame.get('vert', 'horz') != 'horz':
             continue
-        if frame.get('anchor', 't' if kind in ('', 'body') else '') != 't':
-            if kind in ('body', 'subTitle') and 'tIns' not in frame.attrib:
-                frame.set('tIns', '45720')  # That of the master may be less now.
-                yield text
+        is_above = frame.get('anchor', 't' if kind in ('', 'body') else '') == 't'
+        own, measure = find(text, 'a:p', 'a:pPr', 'a:lnSpc'), find(frame, 'a:normAutofit')
+        is_as_designed = is_above and own is None and (measure is None or 'lnSpcReduction' not in measure.attrib)
+        if kind in ('body', 'subTitle') and 'tIns' not in frame.attrib and not is_as_designed:
+            frame.set('tIns', '45720')  # That of the master may be less now.
+            yield text
+        if not is_above:
             continue
         spacing, letters = find(text, 'a:p', 'a:pPr', 'a:lnSpc', 'a:spcPct'), find(text, 'a:p', 'a:r', 'a:rPr')
         if style is not None and kind == 'body':
@@ -67,6 +70,8 @@ def lowered_texts(part):
         less = 127 * int(letters.get('sz', 1800)) * min(0.2, 0.012 * (percent(spacing.get('val')) - 100))
         if less > 0:
             frame.set('tIns', str(round(int(frame.get('tIns', 45_720)) - less)))
+            if find(frame, 'a:spAutoFit') is not None:  # It stays as high.
+                frame.set('bIns', str(round(int(frame.get('bIns', 45_720)) + less)))
             yield text
 
 
