@@ -1,5 +1,6 @@
 """Where texts stand in their frames, and how far apart their paragraphs are, where the office would have it otherwise."""
 
+import re
 from xml.etree.ElementTree import Element
 
 from elements import YES, find, parse, percent
@@ -24,6 +25,26 @@ def growing_frames(part):
         if measure is not None and not measure.attrib and not is_drawn and ends_empty:
             measure.tag = 'a:noAutofit'
             yield measure
+
+
+# Where a line ends that stands at the left, in the middle or at the right.
+ENDS = {'l': ['rIns'], 'ctr': ['lIns', 'rIns'], 'r': ['lIns']}
+
+
+def whole_words(part):
+    """A single word mostly fits its shape. Where its letters come a little wider it may end as far beyond as it would usually end before: "Login"
+    lost its last letter to a second line."""
+    for shape in part.iter('p:sp'):
+        text, style = find(shape, 'p:txBody'), find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph')
+        frame = find(text, 'a:bodyPr')
+        if frame is None or style is not None or (frame.get('wrap', 'square'), frame.get('vert', 'horz')) != ('square', 'horz'):
+            continue
+        lines = [''.join(letters.text or '' for letters in line.iter('a:t')).strip() for line in text.iter('a:p')]
+        if any(lines) and not any(re.search('[\s\u2E80-\uFFEF]', line) for line in lines):  # Asian lines break anywhere.
+            look = find(text, 'a:p', 'a:pPr')
+            for side in ENDS.get('l' if look is None else look.get('algn', 'l'), ()):
+                frame.set(side, '-91440')
+            yield frame
 
 
 def unbroken_lines(part):

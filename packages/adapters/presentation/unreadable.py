@@ -39,7 +39,7 @@ from shapes import (
     upright_pictures,
     written_hints,
 )
-from spaces import close_paragraphs, empty_lines, growing_frames, kept_edges, lost_spaces, lowered_texts, unbroken_lines
+from spaces import close_paragraphs, empty_lines, growing_frames, kept_edges, lost_spaces, lowered_texts, unbroken_lines, whole_words
 from symbols import (
     high_bullets,
     missing_numbers,
@@ -85,6 +85,7 @@ FAULTS = (
     lost_spaces,
     kept_edges,
     unbroken_lines,
+    whole_words,
     close_paragraphs,
     black_letters,
     clear_letters,

@@ -215,6 +215,10 @@ const FAULTS = {
     '<a:latin typeface="標楷體" pitchFamily="65" charset="-120" />',
     '<a:latin typeface="ＭＳ ゴシック" pitchFamily="65" charset="-120" />',
   ],
+  'a word that just fits its shape': [
+    '<p:sp><p:txBody><a:bodyPr /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
+    '<p:sp><p:txBody><a:bodyPr lIns="-91440" rIns="-91440" /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
+  ],
   'a text that is higher than its frame by an empty line': [
     `${inSmallFrame('normAutofit', '<a:r />')}${inSmallFrame('normAutofit', '')}`,
     `${inSmallFrame('normAutofit', '<a:r />')}${inSmallFrame('noAutofit', '')}`,
