@@ -57,6 +57,7 @@ def fit_all(pages, slides):
         for text in shapes_on(pages[number]):
             if (name := text.Name) in names and (size := sizes.get((name, ''.join(getattr(text, 'String', '').split())))):
                 height, line = size
+                text.CharScaleWidth = 100  # Newer offices only measure a text when something about it changes.
                 if text.Size.Height > height + line / 2:
                     fit(text, height, line, widths[text.Start.CharFontName])
     if many := {font: found for font, found in widths.items() if len(found) >= FEW}:

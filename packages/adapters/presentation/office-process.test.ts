@@ -170,7 +170,7 @@ const tooWide = (lines: number) =>
   `</a:t></a:r></a:p></p:txBody></p:sp>
     <p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>
     <p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="1135000" cy="${lines * 304_800 + 91_440}"/></a:xfrm><a:prstGeom prst="rect"/></p:spPr>
-    <p:txBody><a:bodyPr><a:spAutoFit/></a:bodyPr><a:p><a:r><a:rPr sz="2000"/><a:t>${'图图 图图 '.repeat(lines).trim()}`
+    <p:txBody><a:bodyPr><a:spAutoFit/></a:bodyPr><a:p><a:r><a:rPr sz="2000"/><a:t>${'mmm mm '.repeat(lines).trim()}`
 
 test.each([1, 2])('a text that is a little too wide for a frame of %i lines comes in as many', async (lines) => {
   const content = await drawing({ slides: [{ text: tooWide(lines) }] })
@@ -178,7 +178,7 @@ test.each([1, 2])('a text that is a little too wide for a frame of %i lines come
 })
 
 test('where many texts are too wide all others in their font become as narrow', async () => {
-  const content = await drawing({ slides: [{ text: `图${tooWide(1).repeat(3)}` }] })
+  const content = await drawing({ slides: [{ text: `m${tooWide(1).repeat(3)}` }] })
   expect(content).not.toContain('Td')
 })
 
