@@ -149,7 +149,7 @@ test.each([
   ['メイリオ', 'W図', 1.001],
   ['맑은 고딕', '1    図', 0.546 + 4 * 0.347],
   ['맑은 고딕', '복지 図', 2 + 0.347],
-  ['맑은 고딕', '■図', 1],
+  ['맑은 고딕', '■복', 1],
   ['微软雅黑', 'W图', 1.007],
   ['Noto Serif KR', 'W복', 1.045],
   ['Noto Serif KR', '복W', 0.966],
@@ -157,7 +157,8 @@ test.each([
   const asian = `</a:t></a:r><a:r><a:rPr sz="6000"><a:latin typeface="${name}"/><a:ea typeface="${name}"/></a:rPr><a:t>${text}`
   const content = await drawing({ slides: [{ text: asian }] })
   const [first = 0, last = 0] = Array.from(content.matchAll(/(\S+) \S+ T[dm]/g), ([, left]) => Number(left))
-  expect(last - first).toBeCloseTo(60 * width, 0)
+  // Some offices begin with the last one.
+  expect(Math.abs(last - first)).toBeCloseTo(60 * width, 0)
 })
 
 test('a colon that is just too wide for a Chinese line stays in it', async () => {
