@@ -6,6 +6,7 @@ from functools import lru_cache
 from xml.etree.ElementTree import Element
 
 from elements import find, parse
+from letters import MADE, MORE_LETTERS
 from sizes import design_of, first, styles_of
 
 WEIGHTS = {'100': ' Thin', '200': ' ExtraLight', '300': ' Light', '500': ' Medium', '600': ' SemiBold', '800': ' ExtraBold', '900': ' Black'}
@@ -81,6 +82,16 @@ def unnamed_fonts(part, languages):
             if None not in (usual, own) and not usual.get('typeface'):
                 usual.set('typeface', own.get('typeface'))
                 yield usual
+
+
+def wide_hebrew_letters(part, languages):
+    """Newer systems have them in "Liberation Sans", too, but a tenth wider than in "Arial": lines broke anew. Those that the build makes are as wide."""
+    own = (letters.get('lang') for letters in part.iter('a:rPr'))
+    if any(str(language).startswith('he') for language in (*languages, *own)):
+        for letters in part.iter('a:cs'):
+            if (name := letters.get('typeface')) in MORE_LETTERS.values() and name in MADE:
+                letters.set('typeface', f'Wide as {name}')
+                yield letters
 
 
 def keep_languages(slide, name, package, designs, usual):

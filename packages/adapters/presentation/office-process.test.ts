@@ -82,9 +82,9 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
       .match(/\/Widths.*/g)
       ?.toSorted(),
   ).toEqual(['/Widths[0 389 ]', '/Widths[0 419 ]'])
-  // Some systems have Hebrew and Vietnamese letters as wide as in "Arial".
-  const others = '</a:t></a:r><a:r><a:rPr><a:latin typeface="Arial"/><a:cs typeface="Arial"/></a:rPr><a:t>שלום ế'
-  expect(['LiberationSans', 'WideasArial-400']).toEqual(expect.arrayContaining([...(await fontsOf(others))]))
+  // Some systems have Hebrew letters in its place that are wider.
+  const hebrew = '</a:t></a:r><a:r><a:rPr lang="he-IL"><a:latin typeface="Arial"/><a:cs typeface="Arial"/></a:rPr><a:t>שלום'
+  expect(await fontsOf(hebrew)).toContain('WideasArial-400')
   // An emoji would leave a hole.
   const arrow = '</a:t></a:r><a:r><a:rPr><a:latin typeface="Garamond"/></a:rPr><a:t>a ↔ b'
   for (const text of ['شركة © 2026', arrow]) expect(await fontsOf(text)).not.toContain('NotoColorEmoji')

@@ -9,7 +9,7 @@ from functools import partial
 
 from charts import foreign_formats, hidden_areas, late_axes, squeezed_names, thick_rings, unnamed_letters, unwanted_lines
 from effects import changes_before_time, empty_clicks, lost_clicks, unnamed_objects
-from fonts import copied_letters, half_wide_letters, numbered_letters, unnamed_fonts, wide_kana
+from fonts import copied_letters, half_wide_letters, numbered_letters, unnamed_fonts, wide_hebrew_letters, wide_kana
 from formulas import unseen_formulas
 from shapes import (
     boxes_for_films,
@@ -137,7 +137,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     if office_version < 24:
         faults += high_capitals, flat_backgrounds
     else:
-        faults += boxed_cells, tilted_shapes, partial(low_first_lines, usual_size=usual_size)
+        faults += boxed_cells, tilted_shapes, partial(low_first_lines, usual_size=usual_size), partial(wide_hebrew_letters, languages=languages)
     faults += (boxes_for_films,) if is_printed else (plain_films, empty_clicks, changes_before_time, lost_clicks, unnamed_objects)
     faults += (halved_links,) if with_links else (unwanted_links, unwanted_jumps)
     mended = 0
