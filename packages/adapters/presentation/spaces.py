@@ -40,7 +40,7 @@ def whole_words(part):
         if frame is None or style is not None or (frame.get('wrap', 'square'), frame.get('vert', 'horz')) != ('square', 'horz'):
             continue
         lines = [''.join(letters.text or '' for letters in line.iter('a:t')).strip() for line in text.iter('a:p')]
-        if any(lines) and not any(re.search('[\s\u2E80-\uFFEF]', line) for line in lines):  # Asian lines break anywhere.
+        if any(lines) and not any(re.search(r'[\s\u2E80-\uFFEF]', line) for line in lines):  # Asian lines break anywhere.
             look = find(text, 'a:p', 'a:pPr')
             for side in ENDS.get('l' if look is None else look.get('algn', 'l'), ()):
                 frame.set(side, '-91440')
