@@ -14,7 +14,7 @@ from com.sun.star.drawing.FillStyle import BITMAP, GRADIENT, SOLID
 from com.sun.star.drawing.RectanglePoint import LEFT_TOP
 
 from deck import question, slides_in
-from elements import find, percent
+from elements import YES, find, percent
 from sizes import design_of
 from steering import create, folder, values
 
@@ -43,6 +43,19 @@ def paint(inner, outer, x, y, height, border):
         b'\x89PNG\r\n\x1a\n' + chunk(b'IHDR', size + b'\x08\3\0\0\0') + chunk(b'PLTE', colours) + chunk(b'IDAT', dots) + chunk(b'IEND', b'')
     )
     return create('com.sun.star.graphic.GraphicProvider').queryGraphic(values(URL=picture.as_uri()))
+
+
+@question
+def hides_design(slide):
+    return slide.get('showMasterSp', '1') not in YES
+
+
+def hide_groups(opened):
+    """Slides may show nothing of their design but its background. Groups would stay, and cover that of the slide: they lie on the layer of texts."""
+    for number in range(opened.MasterPages.Count):
+        design = opened.MasterPages.getByIndex(number)
+        for shape in map(design.getByIndex, range(design.Count)):
+            shape.LayerName = 'backgroundobjects'
 
 
 @question

@@ -117,6 +117,31 @@ test('a background whose colour changes from one place in all directions has no 
   expect(content).not.toMatch(ring)
 })
 
+test('a slide that hides the shapes of its design hides groups, too', async () => {
+  const spaces = Object.entries({ a: 'drawingml', p: 'presentationml' }).map(
+    ([name, kind]) => `xmlns:${name}="http://schemas.openxmlformats.org/${kind}/2006/main"`,
+  )
+  const part = (kind: string, look: string, shapes: string) =>
+    `<p:${kind} ${spaces.join(' ')} ${look}><p:cSld><p:spTree>${shapes}</p:spTree></p:cSld></p:${kind}>`
+  const link = (kind: string) => `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">
+    <Relationship Id="rId1" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${kind}" Target="../${kind}s/${kind}1.xml"/></Relationships>`
+  const red = `<p:grpSp><p:sp><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="999999" cy="999999"/></a:xfrm><a:prstGeom prst="rect"/>
+    <a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></p:spPr></p:sp></p:grpSp>`
+  const withDesign = (look: string) =>
+    drawing({
+      slides: [{}],
+      entries: {
+        'ppt/slides/slide1.xml': part('sld', look, ''),
+        'ppt/slides/_rels/slide1.xml.rels': link('slideLayout'),
+        'ppt/slideLayouts/slideLayout1.xml': part('sldLayout', '', ''),
+        'ppt/slideLayouts/_rels/slideLayout1.xml.rels': link('slideMaster'),
+        'ppt/slideMasters/slideMaster1.xml': part('sldMaster', '', red),
+      },
+    })
+  expect(await withDesign('')).toContain('1 0 0 rg')
+  expect(await withDesign('showMasterSp="0"')).not.toContain('1 0 0 rg')
+})
+
 test('a picture that is twice as wide as its slide is not squeezed', async () => {
   const picture = await sharp({ create: { width: 32, height: 9, channels: 3, background: 'red' } })
     .png()

@@ -10,6 +10,7 @@ import unohelper
 from com.sun.star.document.PrinterIndependentLayout import LOW_RESOLUTION
 from com.sun.star.task import XInteractionHandler2
 
+from backgrounds import hide_groups, hides_design
 from columns import has_columns, keep_columns
 from deck import question
 from heights import keep_heights
@@ -79,6 +80,8 @@ def load(deck, **how):
         # It has measured all texts before, and does so again when it is told where it does: frames were a line too high, and so were the lines of
         # texts that may shrink.
         opened.createInstance('com.sun.star.document.Settings').PrinterIndependentLayout = LOW_RESOLUTION
+    if any(slide[hides_design] for slide in deck.slides):
+        hide_groups(opened)
     for slide in deck.pages(opened, has_word_art) if deck.slides else ():
         keep_letters(slide)
     for slide in deck.pages(opened, has_columns) if deck.slides else ():
