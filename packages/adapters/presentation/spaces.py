@@ -41,9 +41,10 @@ def whole_words(part):
             continue
         lines = [''.join(letters.text or '' for letters in line.iter('a:t')).strip() for line in text.iter('a:p')]
         if any(lines) and not any(re.search(r'[\s\u2E80-\uFFEF]', line) for line in lines):  # Asian lines break anywhere.
-            look = find(text, 'a:p', 'a:pPr')
-            for side in ENDS.get('l' if look is None else look.get('algn', 'l'), ()):
-                frame.set(side, '-91440')
+            looks = find(text, 'a:p', 'a:pPr'), find(text, 'a:lstStyle', 'a:lvl1pPr')
+            place = next((look.get('algn') for look in looks if look is not None and look.get('algn')), 'l')
+            for side in ENDS.get(place, ()):
+                frame.set(side, str(int(frame.get(side, 91_440)) - 182_880))
             yield frame
 
 

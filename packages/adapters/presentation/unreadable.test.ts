@@ -219,6 +219,10 @@ const FAULTS = {
     '<p:sp><p:txBody><a:bodyPr /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
     '<p:sp><p:txBody><a:bodyPr lIns="-91440" rIns="-91440" /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
   ],
+  'a word in the middle of the room that its shape leaves': [
+    '<p:sp><p:txBody><a:bodyPr lIns="500000" /><a:lstStyle><a:lvl1pPr algn="ctr" /></a:lstStyle><a:p><a:r><a:t>02</a:t></a:r></a:p></p:txBody></p:sp>',
+    '<p:sp><p:txBody><a:bodyPr lIns="317120" rIns="-91440" /><a:lstStyle><a:lvl1pPr algn="ctr" /></a:lstStyle><a:p><a:r><a:t>02</a:t></a:r></a:p></p:txBody></p:sp>',
+  ],
   'a text that is higher than its frame by an empty line': [
     `${inSmallFrame('normAutofit', '<a:r />')}${inSmallFrame('normAutofit', '')}`,
     `${inSmallFrame('normAutofit', '<a:r />')}${inSmallFrame('noAutofit', '')}`,
