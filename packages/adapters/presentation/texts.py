@@ -23,9 +23,9 @@ def misplaced_dots(part):
             yield run
 
 
-def lone_letters(part):
-    """Texts out of a PDF have many that stand closer than others. The office forgets that where each is a piece of its own: titles came wider, and
-    broke anew. Together with what is before them they are as wide as they should be."""
+def joined(part, is_lost):
+    """Makes one of two pieces that follow each other and look alike, where the office would lose something of the second one. Letters may stand closer
+    in one of them: together they are as wide."""
 
     def look_of(letters):
         return [*map(letters.get, ('sz', 'b', 'i', 'u', 'baseline')), *((look.tag, look.attrib) for part in letters for look in part.iter())]
@@ -36,17 +36,22 @@ def lone_letters(part):
             letters, text = find(run, 'a:rPr'), find(run, 'a:t')
             if run.tag != 'a:r' or None in (letters, text) or not text.text:
                 before = None
-                continue
-            closer = int(letters.get('spc', 0))
-            if before is None or closer >= 0 or len(text.text) > 1 or text.text == '\t' or look_of(letters) != look_of(before[0]):
+            elif before is None or not is_lost(letters, text.text) or look_of(letters) != look_of(before[0]):
                 before = letters, text
-                continue
-            whole_look, whole = before
-            apart = len(whole.text) * int(whole_look.get('spc', 0)) + closer
-            whole.text += text.text
-            whole_look.set('spc', str(round(apart / len(whole.text))))
-            paragraph.remove(run)
-            yield paragraph
+            else:
+                look, whole = before
+                apart = sum(len(piece.text) * int(own.get('spc', 0)) for own, piece in (before, (letters, text)))
+                whole.text += text.text
+                if look.get('spc') != letters.get('spc'):
+                    look.set('spc', str(round(apart / len(whole.text))))
+                paragraph.remove(run)
+                yield paragraph
+
+
+def lone_letters(part):
+    """Texts out of a PDF have many that stand closer than others. The office forgets that where each is a piece of its own: titles came wider, and
+    broke anew."""
+    return joined(part, lambda letters, text: int(letters.get('spc', 0)) < 0 and len(text) == 1 and text != '\t')
 
 
 def keep_numbers(slide):
@@ -160,22 +165,7 @@ def colourless_links(part):
 
 def halved_links(part):
     """PowerPoint keeps a word that it doesn't know apart. The office would give the rest of its link the colour of what follows."""
-
-    def look_of(run):
-        letters = find(run, 'a:rPr') if run.tag == 'a:r' else None
-        link = find(letters, 'a:hlinkClick')
-        # Signs like "☎" have a font of their own by now.
-        return None if link is None else [link.get('r:id'), [font.attrib for font in letters.iter('a:latin')], *map(letters.get, ('sz', 'b', 'i', 'u'))]
-
-    for paragraph in part.iter('a:p'):
-        first = look = None
-        for run in list(paragraph):
-            if look is None or look_of(run) != look:
-                first, look = run, look_of(run)
-                continue
-            find(first, 'a:t').text = (find(first, 'a:t').text or '') + (find(run, 'a:t').text or '')
-            paragraph.remove(run)
-            yield run
+    return joined(part, lambda letters, _: find(letters, 'a:hlinkClick') is not None)
 
 
 def unwanted_links(part):
