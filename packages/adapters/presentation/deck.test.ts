@@ -187,16 +187,22 @@ test('the space above the first line stays where PowerPoint shows it, and away i
 
 test('tabs are counted from the edge of the frame, and those that indent the lines of a sentence do so wherever it breaks', async () => {
   const style = `<p:defaultTextStyle><a:lvl1pPr marL="300000" defTabSz="400000"/>
-    <a:lvl2pPr marL="300000" defTabSz="400000"><a:tabLst><a:tab pos="900000" algn="r"/></a:tabLst></a:lvl2pPr></p:defaultTextStyle>`
+    <a:lvl2pPr marL="300000" defTabSz="400000"><a:tabLst><a:tab pos="900000" algn="r"/></a:tabLst></a:lvl2pPr>
+    <a:lvl3pPr marL="300000" indent="-300000" defTabSz="400000"/></p:defaultTextStyle>`
   const long = `somebody has made ${'longer '.repeat(5)}`
   const named = '</a:t></a:r></a:p><a:p><a:pPr lvl="1"/><a:r><a:t>Name:\tAda'
-  const slides = ['Name:\tAda', named, `\tA sentence that ${long}\tthan a line.`, `\tA cost that ${long}\t45 %`].map((text) => ({
-    text,
-  }))
+  const hanging = '</a:t></a:r></a:p><a:p><a:pPr lvl="2"/><a:r><a:t>1.\tAda'
+  const texts = ['Name:\tAda', named, hanging, `\tA sentence that ${long}\tthan a line.`, `\tA cost that ${long}\t45 %`]
   const looks = `[[*parse(part).iter('a:pPr')][-1] for part in changed]`
   const answer = `[[look.get('marL'), *[tab.get('pos') for tab in look.iter('a:tab')][:2]] for look in ${looks}]`
   const usual = [null, '100000', '500000']
-  expect(await read({ slides, style }, answer)).toEqual([usual, [null, '600000', '900000'], ['400000'], usual])
+  expect(await read({ slides: texts.map((text) => ({ text })), style }, answer)).toEqual([
+    usual,
+    [null, '600000', '900000'],
+    [null, '0', '100000'],
+    ['400000'],
+    usual,
+  ])
 })
 
 test('newer offices keep the space above an empty last line', async () => {

@@ -51,5 +51,7 @@ def keep_tabs(text, styles, office_version):
         places = {int(tab.get('pos')): tab.get('algn', 'l') for tab in named}
         usual = range(distance, 20 * distance, distance)
         places |= {place: 'l' for place in usual if place > max(start, *places, 0)}
-        tabs = ''.join(f'<a:tab pos="{place - edge}" algn="{side}"/>' for place, side in places.items() if place > start)
+        if int(numbers.get('indent', 0)) < 0:
+            places = {start: 'l'} | places  # There the other lines begin, as behind a number that somebody has typed.
+        tabs = ''.join(f'<a:tab pos="{place - edge}" algn="{side}"/>' for place, side in places.items() if place >= start)
         look[:] = [*(part for part in look if part.tag != 'a:tabLst'), parse(f'<a:tabLst>{tabs}</a:tabLst>')]
