@@ -146,6 +146,23 @@ def unstacked_letters(part):
             yield frame
 
 
+def lying_texts(part):
+    """Those that run up or down would stand as usual in the frames of a design, letter below letter where these are narrow. The frames can be turned."""
+    for shape in part.iter('p:sp'):
+        frame, place = find(shape, 'p:txBody', 'a:bodyPr'), find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph')
+        outline = find(shape, 'p:spPr', 'a:xfrm')
+        if None in (frame, place, outline) or place.get('orient') == 'vert' or frame.get('vert') not in ('vert', 'vert270'):
+            continue
+        corner, size = outline
+        width, height = int(size.get('cx')), int(size.get('cy'))
+        further = (width - height) // 2  # It turns around its middle.
+        corner.attrib = {'x': str(int(corner.get('x')) + further), 'y': str(int(corner.get('y')) - further)}
+        size.attrib = {'cx': str(height), 'cy': str(width)}
+        outline.set('rot', str(int(outline.get('rot', 0)) + (5_400_000 if frame.get('vert') == 'vert' else 16_200_000)))
+        frame.set('vert', 'horz')
+        yield shape
+
+
 COLOUR_OF_TEXT = '''<a:extLst><a:ext uri="{A12FA001-AC4F-418D-AE19-62706E023703}">
   <ahyp:hlinkClr xmlns:ahyp="http://schemas.microsoft.com/office/drawing/2018/hyperlinkcolor" val="tx"/></a:ext></a:extLst>'''
 

@@ -97,6 +97,9 @@ const inSmallFrame = (measure: string, last: string) =>
 const inRound = (left: number, width: number, cut: string) =>
   `<p:pic><p:blipFill><a:srcRect${cut} /></p:blipFill><p:spPr><a:xfrm><a:off x="${left}" y="0" /><a:ext cx="${width}" cy="80" /></a:xfrm><a:prstGeom prst="ellipse" /></p:spPr></p:pic>`
 
+const lying = (direction: string, turn: string, x: number, y: number, width: number, height: number) =>
+  `<p:sp><p:nvSpPr><p:nvPr><p:ph type="title" /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm${turn}><a:off x="${x}" y="${y}" /><a:ext cx="${width}" cy="${height}" /></a:xfrm></p:spPr><p:txBody><a:bodyPr${direction} /><a:p><a:r><a:t>Ada</a:t></a:r></a:p></p:txBody></p:sp>`
+
 const shadow = '<a:effectLst><a:outerShdw /></a:effectLst>'
 const inGroup = (own: string, ...looks: readonly (readonly [width: number, effects: string])[]) =>
   `<p:grpSp><p:grpSpPr><a:xfrm><a:chExt cx="100" cy="50" /></a:xfrm>${own}</p:grpSpPr>${looks.map(([width, effects]) => `<p:sp><p:spPr><a:xfrm><a:ext cx="${width}" cy="50" /></a:xfrm>${effects}</p:spPr></p:sp>`).join('')}</p:grpSp>`
@@ -435,6 +438,10 @@ const FAULTS = {
   'lines from left to right, of letters that stand below each other': [
     '<p:txBody><a:bodyPr vert="wordArtVert" /><a:p><a:t>On</a:t></a:p><a:p><a:t>air 1</a:t></a:p></p:txBody>',
     '<p:txBody><a:bodyPr vert="eaVert" /><a:p><a:t>ａｉｒ\u3000１</a:t></a:p><a:p><a:t>Ｏｎ</a:t></a:p></p:txBody>',
+  ],
+  'a title that runs up in its frame': [
+    lying(' vert="vert270"', '', 10, 30, 20, 60),
+    lying(' vert="horz"', ' rot="16200000"', -10, 50, 60, 20),
   ],
   'a pie with names beside it': [
     '<c:pieChart><c:dLbls><c:showCatName val="1" /></c:dLbls><c:cat><c:v>Krankenversicherungen, alone or together</c:v></c:cat></c:pieChart>',
