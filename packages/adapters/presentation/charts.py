@@ -58,6 +58,15 @@ def thick_rings(part):
         yield chart
 
 
+def missing_glows(part):
+    """The office draws none in charts. Some of PowerPoint's own styles have bars of only a thin line and a glow: one could hardly see them."""
+    for look in part.iter('c:spPr'):
+        area, glow = find(look, 'a:noFill'), find(look, 'a:effectLst', 'a:glow')
+        if None not in (area, glow):
+            area.tag, area[:] = 'a:solidFill', glow[:]
+            yield look
+
+
 def foreign_formats(part):
     """Some offices write the name of the usual one in their language. The "S" and "d" of "Standard" would become seconds and days, and the "G" of
     "G/標準" an era."""

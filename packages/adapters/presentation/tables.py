@@ -74,6 +74,16 @@ def boxed_cells(part):
             yield look
 
 
+def clear_lines(part):
+    """Those that one can't see, as in tables of Google Slides. The office would draw them in full strength."""
+    for cell in part.iter('a:tcPr'):
+        for line in cell:
+            colour = find(line, 'a:solidFill')
+            if colour is not None and any(percent(share.get('val')) == 0 for share in colour.iter('a:alpha')):
+                colour.tag, colour[:] = 'a:noFill', []
+                yield line
+
+
 def mirrored_tables(part):
     """Arabic and Hebrew ones begin at the right. The office would begin all of them at the left."""
     for table in part.iter('a:tbl'):

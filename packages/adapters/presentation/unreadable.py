@@ -7,7 +7,7 @@ from collections import Counter
 from contextlib import suppress
 from functools import partial
 
-from charts import foreign_formats, hidden_areas, late_axes, squeezed_names, thick_rings, unnamed_letters, unwanted_lines
+from charts import foreign_formats, hidden_areas, late_axes, missing_glows, squeezed_names, thick_rings, unnamed_letters, unwanted_lines
 from effects import changes_before_time, empty_clicks, lost_clicks, unnamed_objects
 from fonts import copied_letters, half_wide_letters, numbered_letters, unnamed_fonts, wide_hebrew_letters, wide_kana
 from formulas import unseen_formulas
@@ -49,7 +49,18 @@ from symbols import (
     unseen_letters,
     unseen_signs,
 )
-from tables import boxed_cells, dark_corners, high_corners, high_headers, low_first_lines, mirrored_tables, narrow_columns, tables_within_cells, uneven_rows
+from tables import (
+    boxed_cells,
+    clear_lines,
+    dark_corners,
+    high_corners,
+    high_headers,
+    low_first_lines,
+    mirrored_tables,
+    narrow_columns,
+    tables_within_cells,
+    uneven_rows,
+)
 from texts import (
     black_footers,
     black_letters,
@@ -112,6 +123,7 @@ FAULTS = (
     missing_formulas,
     unseen_formulas,
     tables_within_cells,
+    clear_lines,
     mirrored_tables,
     dark_corners,
     hundreds_of_dots,
@@ -122,6 +134,7 @@ FAULTS = (
     narrow_diagrams,
     late_axes,
     thick_rings,
+    missing_glows,
     squeezed_names,
     foreign_formats,
     unnamed_letters,

@@ -447,6 +447,14 @@ const FAULTS = {
     '<c:pieChart><c:dLbls><c:showCatName val="1" /></c:dLbls><c:cat><c:v>Krankenversicherungen, alone or together</c:v></c:cat></c:pieChart>',
     '<c:pieChart><c:dLbls><c:showCatName val="1" /><c:txPr><a:bodyPr wrap="none" /><a:p><a:pPr><a:defRPr /></a:pPr></a:p></c:txPr></c:dLbls><c:cat><c:v>Krankenversicherungen,\nalone or together</c:v></c:cat></c:pieChart>',
   ],
+  'a bar with a glow': [
+    '<c:spPr><a:noFill /><a:effectLst><a:glow><a:alpha val="25000" /></a:glow></a:effectLst></c:spPr>',
+    '<c:spPr><a:solidFill><a:alpha val="25000" /></a:solidFill><a:effectLst><a:glow><a:alpha val="25000" /></a:glow></a:effectLst></c:spPr>',
+  ],
+  'a line of a table that one cannot see': [
+    '<a:tcPr marR="0"><a:lnL><a:solidFill><a:srgbClr><a:alpha val="0" /></a:srgbClr></a:solidFill></a:lnL></a:tcPr>',
+    '<a:tcPr marR="0"><a:lnL><a:noFill /></a:lnL></a:tcPr>',
+  ],
   'an axis whose numbers have the usual format': ['<c:numFmt formatCode="Standard" />', '<c:numFmt formatCode="General" />'],
   'a place for a film that was left empty': [
     leftEmpty('media', '<p:txBody />'),
