@@ -176,6 +176,7 @@ test.each([
   ['맑은 고딕', '복지 図', 2 + 0.347],
   ['맑은 고딕', '■복', 1],
   ['微软雅黑', 'W图', 1.007],
+  ['等线', 'W图', 0.907],
   ['Noto Serif KR', 'W복', 1.045],
   ['Noto Serif KR', '복W', 0.966],
 ])('Asian texts in "%s" are as wide as there', async (name, text, width) => {
