@@ -22,6 +22,7 @@ const KANA = [
   codes(0x3041, 0x3094),
   codes(0x30a1, 0x30f6),
   codes(0x30fb, 0x30fc),
+  Array.from('，．：；（）『』【】…', (sign) => sign.codePointAt(0)),
 ].flat()
 const KOREAN = [...codes(0x3131, 0x3163), ...codes(0xac00, 0xd7a3)]
 /** European letters and punctuation. All else comes from other fonts of the system. */
@@ -36,9 +37,14 @@ const STEMS = 'IJj'
 const STANDING_J = ['Regular', 'Bold'].map((face) => join(FREE_FONTS, `truetype/liberation/LiberationSans-${face}.ttf`))
 /** In all fonts, as a share of their size. */
 const HEBREW_HEIGHT = 0.54
-/** How much kana are stretched, and how much of the room around them is on the left where it isn't half. */
-const KANA_STRETCH = 0.88
-const KANA_LEFT = { ト: 0.9, '、': 0.2, '。': 0.2, '「': 0.65, '」': 0.35 }
+/** How wide kana are on average where they aren't stretched, and how much of the room around them is on the left where it isn't half. */
+const KANA_WIDTH = 858
+const KANA_LEFT = {
+  ト: 0.9,
+  ...Object.fromEntries(Array.from('、。，．', (sign) => [sign, 0.2])),
+  ...Object.fromEntries(Array.from('「（『【', (sign) => [sign, 0.65])),
+  ...Object.fromEntries(Array.from('」）』】', (sign) => [sign, 0.35])),
+}
 
 const MATH_FONT = 'MT Extra-400.ttf'
 /** Signs of formulas that were made with MathType, by the letters that stand for them in a font of its own. */
@@ -82,13 +88,14 @@ function asianLettersOf({ free, widths }, units) {
     const stretch = widths[0] / font.charToGlyph('가').advanceWidth
     return KOREAN.map((code) => drawn(String.fromCodePoint(code), widths[0], stretch, 0))
   }
-  const sizes = new Map(KANA.map((code, index) => [String.fromCodePoint(code), widths[index]]))
+  const stretch = widths.reduce((sum, width) => sum + width, 0) / widths.length / KANA_WIDTH
+  const sizes = new Map(KANA.slice(0, widths.length).map((code, index) => [String.fromCodePoint(code), widths[index]]))
   return Array.from(sizes, ([letter, size]) => {
     // "ど" begins where "と" does: its two dots lie over what follows.
     const [plain] = letter.normalize('NFD')
     const { x1, x2 } = pathOf(plain).getBoundingBox()
-    const left = (sizes.get(plain) - KANA_STRETCH * (x2 - x1)) * (KANA_LEFT[plain] ?? 0.5)
-    return drawn(letter, size, KANA_STRETCH, left - KANA_STRETCH * pathOf(letter).getBoundingBox().x1)
+    const left = (sizes.get(plain) - stretch * (x2 - x1)) * (KANA_LEFT[plain] ?? 0.5)
+    return drawn(letter, size, stretch, left - stretch * pathOf(letter).getBoundingBox().x1)
   })
 }
 
@@ -185,7 +192,8 @@ const fonts = readFileSync(WIDTHS, 'utf8')
         widths: asianWidths.map(Number),
       }
       const sources = { free: join(FREE_FONTS, file), hebrew, asian }
-      return { name, weight, ...sources, height, thicker, subset, widths: widths.map(Number) }
+      const others = subset.filter((code) => !KANA.slice(0, asianWidths.length).includes(code))
+      return { name, weight, ...sources, height, thicker, subset: others, widths: widths.map(Number) }
     })
   })
   .filter((font) => sourcesOf(font).every((source) => existsSync(source)))

@@ -15,11 +15,11 @@ def has_columns(slide):
 
 
 def keep_in_one_font(text):
-    """Where the system's font lacks some letters, as it does for "Malgun Gothic" and all Latin ones, the office would put the others over each other."""
+    """Where the system's font lacks some letters, as it does for "Malgun Gothic", "MS PGothic" and all Latin ones, the office would put the others over each other."""
     letters = text.createTextCursor()
     letters.gotoStart(False)
     name = letters.CharFontNameAsian
-    lacks_some = name == '맑은 고딕' or name.isascii() and not any(part in name for part in WITH_SERIFS)
+    lacks_some = name.startswith(('맑은 고딕', 'ＭＳ Ｐゴシック')) or name.isascii() and not any(part in name for part in WITH_SERIFS)
     if lacks_some and name.lower() not in installed_fonts():
         letters.gotoEnd(True)
         letters.CharFontNameAsian = 'Noto Sans CJK SC'

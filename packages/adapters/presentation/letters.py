@@ -36,6 +36,7 @@ CLOSEST = {
     **dict.fromkeys(WITH_LATIN_SERIFS, 'Liberation Serif'),
     **dict.fromkeys(('Comic Sans', 'Impact'), 'Liberation Sans'),  # Where none could be made.
     **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name and name not in (*ONLY_LATIN, *MORE_LETTERS.values())},
+    'ＭＳ Ｐゴシック': 'Wide as MS PGothic',
     '맑은 고딕': 'Wide as Malgun Gothic',
     'Wide as Malgun Gothic': 'Noto Sans CJK KR',  # The first has no "■" and "「".
     'Century Schoolbook': 'C059',  # Unlike "Century" it has bold letters of its own, which are wider.

@@ -172,6 +172,7 @@ test('Latin letters of a Chinese font are half as wide as the others', async () 
 test.each([
   ['Meiryo UI', 'かん・図', 0.816 + 0.816 + 0.5],
   ['メイリオ', 'W図', 1.001],
+  ['ＭＳ Ｐゴシック', 'の，（図', 1 + 0.664 + 0.5],
   ['맑은 고딕', '1    図', 0.546 + 4 * 0.347],
   ['맑은 고딕', '복지 図', 2 + 0.347],
   ['맑은 고딕', '■복', 1],
@@ -235,6 +236,7 @@ test('lines of Asian letters are no higher in a text that may shrink', async () 
 test.each([
   ['', '目录'],
   ['Malgun Gothic', '목「'],
+  ['ＭＳ Ｐゴシック', '目の'],
 ])('Asian letters in "%s" that stand below each other are upright, and in the middle of their frame', async (name, written) => {
   const text = `</a:t></a:r></a:p></p:txBody></p:sp>
     <p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>

@@ -48,9 +48,9 @@ def set_in(font, place):
 
 
 def keep_dots(slides):
-    """Japanese words have a wide one between them. The office would take the narrow one of Chinese fonts."""
+    """Japanese words have a wide one between them. Where a deck names no font for them the office would take the narrow one of its Chinese font."""
     for place in places_of('・', slides):
-        if place.CharFontNameAsian != 'Meiryo UI':  # It has a narrow one of its own.
+        if place.CharFontNameAsian == 'Noto Sans CJK SC':
             set_in('Noto Sans CJK JP', place)
 
 
