@@ -20,6 +20,10 @@ ONLY_LATIN = {
 MORE_LETTERS = {'Liberation Sans': 'Arial', 'Liberation Serif': 'Times New Roman'}
 # Their names don't say that they are narrow.
 NARROW = 'Anton', 'Bebas', 'Haettenschweiler', 'Niagara', 'Onyx', 'Oswald', 'Playbill'
+# Those for code: all that they have is equally wide.
+LIKE_DEJAVU = ' Console', 'Menlo', 'Sans Typewriter'
+LIKE_ROBOTO = ' Code', ' Mono', 'Monaco'
+FIXED_WIDTH = 'Consolas', 'Courier', *LIKE_DEJAVU, *LIKE_ROBOTO
 # Only some decks tell, as "panose", that a font has serifs, and the office doesn't listen.
 WITH_LATIN_SERIFS = (
     *('Baskerville', 'Bell MT', 'Bembo', 'Bodoni', 'Californian', 'Caslon', 'Centaur', 'Dante', 'Didot', 'Footlight', 'FrankRuehl', 'Goudy'),
@@ -47,10 +51,10 @@ CLOSEST = {
     **dict.fromkeys(('Cond', 'Compressed', ' Narrow', *NARROW), 'Liberation Sans Narrow'),
     'Aptos Narrow': 'Carlito',  # Tables from Excel have it.
     **{name: f'Wide as {name}' for name in MADE if ' Cond' in name},
-    **dict.fromkeys((' Code', ' Mono', 'Monaco'), 'Wide as Roboto Mono'),
+    **dict.fromkeys(LIKE_ROBOTO, 'Wide as Roboto Mono'),
     'Wide as Roboto Mono': 'DejaVu Sans Mono',  # The first has no arrows and lines.
     'Wide as Courier New': 'Liberation Mono',  # Nor has this.
-    **dict.fromkeys((' Console', 'Menlo', 'Sans Typewriter'), 'DejaVu Sans Mono'),
+    **dict.fromkeys(LIKE_DEJAVU, 'DejaVu Sans Mono'),
 }
 # Asian fonts with serifs, or close to these. The system knows few of them by the names that decks have for them.
 WITH_SERIFS = '宋', '楷', 'Song', 'Kaiti', '明朝', 'Mincho', '明體', 'MingLiU', 'DFKai', '바탕', '명조', '궁서', 'Batang', 'Gungsuh', 'Han Serif', 'Noto Serif'

@@ -7,6 +7,7 @@ from xml.etree.ElementTree import Element
 
 from elements import find
 from fonts import is_installed
+from letters import FIXED_WIDTH
 from spaces import paragraphs
 from tabs import BULLETS
 
@@ -164,12 +165,14 @@ def high_bullets(part):
 
 
 def unseen_signs(part):
-    """The office would take emoji for them. This font has them as letters, in the colour of their text."""
+    """The office would take emoji for them. These fonts have them as letters, in the colour of their text, and among code as wide as that."""
     fonts = 'a:latin', 'a:ea', 'a:cs'
     for paragraph in part.iter('a:p'):
         for run in [run for run in paragraph if run.tag == 'a:r' and SIGN.search(find(run, 'a:t').text or '')]:
             place = list(paragraph).index(run)
             paragraph.remove(run)
+            usual = find(run, 'a:rPr', 'a:latin')
+            is_code = usual is not None and any(part in usual.get('typeface', '') for part in FIXED_WIDTH)
             for text in filter(None, re.split(f'({SIGN.pattern})', find(run, 'a:t').text)):
                 paragraph.insert(place, piece := deepcopy(run))
                 place += 1
@@ -178,7 +181,7 @@ def unseen_signs(part):
                     if (letters := find(piece, 'a:rPr')) is None:
                         piece.insert(0, letters := Element('a:rPr'))
                     letters[:] = [look for look in letters if look.tag not in (*fonts, 'a:sym')]
-                    letters.extend(Element(font, typeface='DejaVu Sans') for font in fonts)
+                    letters.extend(Element(font, typeface='DejaVu Sans Mono' if is_code else 'DejaVu Sans') for font in fonts)
             yield paragraph
 
 

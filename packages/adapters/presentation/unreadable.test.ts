@@ -188,6 +188,10 @@ const FAULTS = {
     '<a:r><a:rPr><a:latin typeface="Wingdings 3" charset="2" /></a:rPr><a:t>z</a:t></a:r>',
     '<a:r><a:rPr><a:latin typeface="DejaVu Sans" /></a:rPr><a:t>◤</a:t></a:r>',
   ],
+  'a sign among code': [
+    '<a:p><a:r><a:rPr><a:latin typeface="Menlo" /></a:rPr><a:t>♙</a:t></a:r></a:p>',
+    `<a:p><a:r><a:rPr>${['latin', 'ea', 'cs'].map((kind) => `<a:${kind} typeface="DejaVu Sans Mono" />`).join('')}</a:rPr><a:t>♙</a:t></a:r></a:p>`,
+  ],
   'letters with an outline that one can hardly see': [
     '<a:rPr><a:ln><a:solidFill><a:alpha val="10000" /></a:solidFill></a:ln><a:solidFill /></a:rPr>',
     '<a:rPr><a:solidFill /></a:rPr>',
