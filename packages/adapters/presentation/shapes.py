@@ -39,6 +39,16 @@ def flat_areas(part):
                 yield shape
 
 
+def flat_outlines(part):
+    """A level line that somebody has bent says how wide its outline is, but not how high. PowerPoint then takes the height of the shape. The office would
+    draw it beyond the slide."""
+    for shape in part.iter('p:spPr'):
+        size, outline = find(shape, 'a:xfrm', 'a:ext'), find(shape, 'a:custGeom', 'a:pathLst', 'a:path')
+        if None not in (size, outline) and outline.get('w') and not outline.get('h'):
+            outline.set('h', size.get('cy'))
+            yield outline
+
+
 def moved_lights(part):
     """Where a gradient begins may be told by sides that have passed each other, as in "Wisp". PowerPoint takes the first ones, the office would
     take what lies between."""
@@ -273,10 +283,12 @@ def written_hints(part):
 
 
 def high_frames(part):
-    """One that is as high as its text, as that of pasted code, would become as high as the design's text. PowerPoint has kept its height."""
+    """One that is as high as its text, as that of pasted code, would become as high as the design's text, and one with empty lines as high as these.
+    PowerPoint has kept its height."""
     for shape in part.iter('p:sp'):
-        height = find(shape, 'p:txBody', 'a:bodyPr', 'a:spAutoFit')
-        if None not in (height, find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph'), find(shape, 'p:spPr', 'a:xfrm')):
+        height, place = find(shape, 'p:txBody', 'a:bodyPr', 'a:spAutoFit'), find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph')
+        has_letters = any(letters.text for letters in shape.iter('a:t'))
+        if (place is not None or not has_letters) and None not in (height, find(shape, 'p:spPr', 'a:xfrm')):
             height.tag = 'a:noAutofit'
             yield shape
 

@@ -35,6 +35,8 @@ const shades = (between: string) =>
   `<a:bgFillStyleLst><a:gradFill><a:gsLst><a:gs pos="0" />${between}<a:gs pos="100000" /></a:gsLst><a:lin /></a:gradFill></a:bgFillStyleLst>`
 const bent = (width: number, share: number) =>
   `<p:spPr><a:xfrm><a:ext cx="${width}" cy="90000" /></a:xfrm><a:prstGeom prst="bentConnector3"><a:gd name="adj1" fmla="val ${share}" /></a:prstGeom></p:spPr>`
+const bentLine = (height: string) =>
+  `<p:spPr><a:xfrm><a:ext cx="90" cy="5" /></a:xfrm><a:custGeom><a:pathLst><a:path w="100"${height}><a:pt x="50" y="9" /></a:path></a:pathLst></a:custGeom></p:spPr>`
 const inFrame = (top: number, height: number, beyond: string) =>
   `<mc:Fallback><p:spPr><a:xfrm><a:off x="0" y="${top}" /><a:ext cx="400" cy="${height}" /></a:xfrm><a:blipFill><a:stretch><a:fillRect${beyond} /></a:stretch></a:blipFill></p:spPr></mc:Fallback>`
 const comes = (line: number) => `<p:spTgt spid="5"><p:txEl><p:pRg st="${line}" /></p:txEl></p:spTgt>`
@@ -397,6 +399,11 @@ const FAULTS = {
     '<p:sp><p:nvSpPr><p:nvPr><p:ph /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
     '<p:sp><p:nvSpPr><p:nvPr><p:ph /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:noAutofit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
   ],
+  'a frame of empty lines': [
+    '<p:sp><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:p /></p:txBody></p:sp>',
+    '<p:sp><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:noAutofit /></a:bodyPr><a:p /></p:txBody></p:sp>',
+  ],
+  'a level line that was bent': [bentLine(''), bentLine(' h="5"')],
   'a shadow that was taken from a shape': [
     '<p:sp><p:spPr><a:effectLst /></p:spPr><p:style><a:effectRef idx="2" /></p:style></p:sp>',
     '<p:sp><p:spPr><a:effectLst /></p:spPr><p:style><a:effectRef idx="0" /></p:style></p:sp>',
