@@ -63,10 +63,9 @@ class Deck:
                 elif name.lower().endswith('.gif'):
                     self.has_moving_pictures = True
                     if is_printed:
-                        with contextlib.suppress(Exception):
-                            picture = package.read(name)
-                            if (still := unreadable.first_picture(picture)) != picture:
-                                self.changed[name] = still
+                        self.read_picture(name, package, unreadable.first_picture)
+                elif name.lower().endswith('.emf'):
+                    self.read_picture(name, package, unreadable.written_signs)
             self.slides = [self.answers[name] for name in slides_in(package)]
 
     def read(self, name, package, links, is_printed):
@@ -108,6 +107,12 @@ class Deck:
         if is_changed:
             self.changed[name] = put_outlines_back(to_xml(part), outlines)
         return {ask: ask(part) for ask in QUESTIONS}
+
+    def read_picture(self, name, package, mend):
+        with contextlib.suppress(Exception):
+            picture = package.read(name)
+            if (readable := mend(picture)) != picture:
+                self.changed[name] = readable
 
     def size_in_tables(self, slide, package):
         """That of the slide's master, not of the deck's own style, which may be for letters twice as large."""

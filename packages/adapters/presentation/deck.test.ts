@@ -241,6 +241,19 @@ test.each([
   expect(await read({ slides: [{}], entries }, answer)).toEqual([true])
 })
 
+test('a quote that a drawing names by its place in a font is a quote', async () => {
+  const [letter, drawing] = [76, Buffer.alloc(80)]
+  const drawsText = 84
+  drawing.writeUInt32LE(drawsText)
+  const [one, byPlace, quote] = [1, 16, 182]
+  for (const [index, number] of [one, letter, byPlace].entries()) drawing.writeUInt32LE(number, 44 + 4 * index)
+  drawing.writeUInt32LE(quote, letter)
+  const entries = { 'ppt/slides/slide1.xml': '<p:sld/>', 'ppt/media/image1.emf': drawing }
+  expect(await read({ slides: [{}], entries }, `[[part[52], part[${letter}:].decode('utf-16le')] for part in changed]`)).toEqual([
+    [0, '’\0'],
+  ])
+})
+
 test('texts are as small as an office like ours has made them in a deck of its own', async () => {
   const slides = [{ text: 'Name:\tAda', isTitle: true, cell: 'Row' }]
   const own = { 'docProps/app.xml': '<Application>LibreOffice/7.4$Linux LibreOffice_project/40</Application>' }

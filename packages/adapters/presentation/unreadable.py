@@ -168,3 +168,12 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
 def first_picture(gif):
     """A moving picture would stand on white in a PDF, also where it is clear."""
     return re.sub(rb'(!\xF9\x04.*?\0)!\xF9\x04.*', rb'\1;', gif, flags=re.DOTALL)
+
+
+def written_signs(drawing):
+    """Visio draws dashes and quotes by their places in "Times New Roman" and "Arial". The office would take these for codes: "it’s" read "it¶s"."""
+
+    def write(text):
+        return text[1] + b'\0' + text[2] + '–—“”‘’'[text[3][0] - 0xB1].encode('utf-16le')
+
+    return re.sub(rb'(T\0{3}.{40}\x01\0{3}L\0{3})\x10(\0{3}.{20})([\xB1-\xB6])\0', write, drawing, flags=re.DOTALL)
