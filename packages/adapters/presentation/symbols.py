@@ -134,6 +134,8 @@ def numbers_that_go_on(part):
             is_indented = look.get('indent', '' if has_design else '0') != '0'
             if is_list and is_plain and not is_indented and any((letters.text or '').strip() for letters in line.iter('a:t')):
                 look[:] = [*(part for part in look if part.tag != 'a:buNone'), Element('a:buChar', char='')]
+                if not has_design:
+                    look.attrib.setdefault('marL', '0')
                 line[:] = [look, *(part for part in line if part is not look)]
                 yield line
 

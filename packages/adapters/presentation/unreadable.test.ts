@@ -164,7 +164,7 @@ const FAULTS = {
   ],
   'a sentence between two lists that count': [
     `<p:sp><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p>${item}<a:p>${counted}</a:p></p:sp>`,
-    `<p:sp><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p><a:p><a:pPr indent="0"><a:buFont typeface="Arial" /><a:buChar char="" /></a:pPr><a:r><a:t>Ada</a:t></a:r></a:p><a:p>${counted}</a:p></p:sp>`,
+    `<p:sp><a:p>${counted}<a:r><a:t>1</a:t></a:r></a:p><a:p><a:pPr marL="0" indent="0"><a:buFont typeface="Arial" /><a:buChar char="" /></a:pPr><a:r><a:t>Ada</a:t></a:r></a:p><a:p>${counted}</a:p></p:sp>`,
   ],
   'a point with the bullet of its list between two numbers': [inBullets, inBullets],
   'an empty line between two numbers': [inBlanks, inBlanks],
