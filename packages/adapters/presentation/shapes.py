@@ -90,7 +90,7 @@ def clear_pictures(part):
     for shapes in [*part.iter('p:spTree'), *part.iter('p:grpSp')]:
         for picture in [picture for picture in shapes if picture.tag == 'p:pic']:
             look, name = find(picture, 'p:spPr'), find(picture, 'p:nvPicPr', 'p:cNvPr')
-            if find(look, 'a:solidFill') is not None and name.get('id') not in moving and name.get('hidden') not in YES:
+            if find(look, 'a:solidFill') is not None and name.get('id') not in moving:
                 below = parse('<p:sp><p:nvSpPr><p:cNvPr id="0" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr/></p:sp>')
                 below[1].extend(deepcopy(part) for part in look if part.tag in ('a:xfrm', 'a:prstGeom', 'a:solidFill'))
                 shapes.insert(list(shapes).index(picture), below)
@@ -121,8 +121,8 @@ def stretched_pictures(part):
 
 
 def unhidden_shapes(part):
-    """Lines and tables that somebody has hidden. The office hides only plain shapes."""
-    for kind in 'p:cxnSp', 'p:graphicFrame':
+    """Lines and tables that somebody has hidden, and films and songs, which would play. The office hides only plain shapes."""
+    for kind in 'p:cxnSp', 'p:graphicFrame', 'p:pic':
         for shape in list(part.iter(kind)):
             name = find(shape[0], 'p:cNvPr')
             if name.get('hidden') in YES:
@@ -140,15 +140,11 @@ def films_and_songs(part):
 
 
 def unhidden_songs(part):
-    """PowerPoint hides the pictures of all that was spoken to slides, and speakers those of some songs. They go on playing beside the slide. Films
-    and songs that somebody has hidden like other shapes don't play. The office hides only plain pictures."""
+    """PowerPoint hides the pictures of all that was spoken to slides, and speakers those of some songs. They go on playing beside the slide."""
     unseen = {target.get('spid') for song in part.iter('p:audio') if song[0].get('showWhenStopped') == '0' for target in song.iter('p:spTgt')}
-    for picture, names in films_and_songs(part):
-        name, frame = find(picture, 'p:nvPicPr', 'p:cNvPr'), find(picture, 'p:spPr', 'a:xfrm')
-        if name.get('hidden') in YES:
-            names[:] = []
-            yield picture
-        elif frame is not None and name.get('id') in unseen:
+    for picture, _ in films_and_songs(part):
+        frame = find(picture, 'p:spPr', 'a:xfrm')
+        if frame is not None and find(picture, 'p:nvPicPr', 'p:cNvPr').get('id') in unseen:
             find(frame, 'a:off').set('x', '-' + find(frame, 'a:ext').get('cx'))
             yield picture
 
@@ -170,15 +166,6 @@ def plain_films(part):
             if look is not None and look.attrib:
                 look.attrib.clear()
                 yield picture
-
-
-def unwanted_jumps(part):
-    """Where nobody can follow a shape to another slide it needs no link. The office would end at one whose slide is gone."""
-    for names in part.iter('p:cNvPr'):
-        link = find(names, 'a:hlinkClick')
-        if link is not None and link.get('action') == 'ppaction://hlinksldjump':
-            names.remove(link)
-            yield names
 
 
 def moving_arrows(part):
@@ -280,17 +267,6 @@ def written_hints(part):
             letters = '<a:p><a:pPr><a:buNone/></a:pPr><a:r><a:t> </a:t></a:r></a:p>'
         shape[:] = [*(part for part in shape if part is not text), parse(f'<p:txBody><a:bodyPr/>{letters}</p:txBody>')]
         yield shape
-
-
-def high_frames(part):
-    """One that is as high as its text, as that of pasted code, would become as high as the design's text, and one with empty lines as high as these.
-    PowerPoint has kept its height."""
-    for shape in part.iter('p:sp'):
-        height, place = find(shape, 'p:txBody', 'a:bodyPr', 'a:spAutoFit'), find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph')
-        has_letters = any(letters.text for letters in shape.iter('a:t'))
-        if (place is not None or not has_letters) and None not in (height, find(shape, 'p:spPr', 'a:xfrm')):
-            height.tag = 'a:noAutofit'
-            yield shape
 
 
 def tilted_shapes(part):

@@ -48,13 +48,16 @@ def whole_words(part):
             yield frame
 
 
-def unbroken_lines(part):
-    """Those that may be longer than their frame. Where that is as large as its text newer offices would break them, and older ones move them."""
-    for frame in part.iter('a:bodyPr'):
+def fitted_shapes(part):
+    """PowerPoint has made them as large as their texts. Where a line may be longer than its shape newer offices would break it, and older ones move it.
+    In a place of the design, as with pasted code, the shape would become as high as the design's text, and one with empty lines as high as these."""
+    for shape in part.iter('p:sp'):
+        frame = find(shape, 'p:txBody', 'a:bodyPr')
         size = find(frame, 'a:spAutoFit')
-        if size is not None and frame.get('wrap') == 'none':
+        has_other_text = find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph') is not None or not any(letters.text for letters in shape.iter('a:t'))
+        if size is not None and (frame.get('wrap') == 'none' or has_other_text and find(shape, 'p:spPr', 'a:xfrm') is not None):
             size.tag = 'a:noAutofit'
-            yield frame
+            yield shape
 
 
 def lost_spaces(part):

@@ -186,10 +186,12 @@ def halved_links(part):
 
 
 def unwanted_links(part):
-    """Where nobody can follow them they become text, which breaks into lines as everything else."""
-    for letters in part.iter('a:rPr'):
-        link = find(letters, 'a:hlinkClick')
-        if link is not None:
-            letters.attrib.setdefault('u', 'sng')
-            letters.remove(link)
-            yield letters
+    """Where nobody can follow them they become text, which breaks into lines as everything else. The office would end at a shape that leads to a slide
+    which is gone."""
+    for linked in (*part.iter('a:rPr'), *part.iter('p:cNvPr')):
+        link = find(linked, 'a:hlinkClick')
+        if link is not None and link.get('action') != 'ppaction://media':  # A film has that.
+            linked.remove(link)
+            if linked.tag == 'a:rPr':
+                linked.attrib.setdefault('u', 'sng')
+            yield linked

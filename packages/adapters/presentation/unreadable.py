@@ -20,7 +20,6 @@ from shapes import (
     flat_backgrounds,
     flat_outlines,
     grey_pictures,
-    high_frames,
     hundreds_of_dots,
     missing_formulas,
     missing_shadows,
@@ -35,12 +34,11 @@ from shapes import (
     tilted_shapes,
     unhidden_shapes,
     unhidden_songs,
-    unwanted_jumps,
     unwanted_shadows,
     upright_pictures,
     written_hints,
 )
-from spaces import close_paragraphs, empty_lines, growing_frames, kept_edges, lost_spaces, lowered_texts, unbroken_lines, whole_words
+from spaces import close_paragraphs, empty_lines, fitted_shapes, growing_frames, kept_edges, lost_spaces, lowered_texts, whole_words
 from symbols import (
     high_bullets,
     missing_numbers,
@@ -97,7 +95,7 @@ FAULTS = (
     half_wide_letters,
     lost_spaces,
     kept_edges,
-    unbroken_lines,
+    fitted_shapes,
     whole_words,
     close_paragraphs,
     black_letters,
@@ -113,7 +111,6 @@ FAULTS = (
     moved_lights,
     squeezed_pictures,
     stretched_pictures,
-    high_frames,
     written_hints,
     hidden_areas,
     unhidden_shapes,
@@ -156,7 +153,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     else:
         faults += boxed_cells, tilted_shapes, partial(low_first_lines, usual_size=usual_size), partial(wide_hebrew_letters, languages=languages)
     faults += (boxes_for_films,) if is_printed else (plain_films, empty_clicks, changes_before_time, lost_clicks, unnamed_objects)
-    faults += (halved_links,) if with_links else (unwanted_links, unwanted_jumps)
+    faults += (halved_links,) if with_links else (unwanted_links,)
     mended = 0
     for fault in faults:
         with suppress(Exception):  # What one of them doesn't understand is left as it is, and the others go on.

@@ -237,8 +237,8 @@ const FAULTS = {
     `${inSmallFrame('normAutofit', '<a:r />')}${inSmallFrame('noAutofit', '')}`,
   ],
   'a line that may be longer than its frame': [
-    '<a:bodyPr wrap="none"><a:spAutoFit /></a:bodyPr>',
-    '<a:bodyPr wrap="none"><a:noAutofit /></a:bodyPr>',
+    '<p:sp><p:txBody><a:bodyPr wrap="none"><a:spAutoFit /></a:bodyPr></p:txBody></p:sp>',
+    '<p:sp><p:txBody><a:bodyPr wrap="none"><a:noAutofit /></a:bodyPr></p:txBody></p:sp>',
   ],
   'a space above the first paragraph': [
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="1000" />${paragraph}</p:txBody>`,
@@ -352,7 +352,7 @@ const FAULTS = {
   'a film without a picture in print': [filmWithoutPicture, filmWithoutPicture],
   'a film that somebody has hidden': [
     '<p:pic><p:nvPicPr><p:cNvPr hidden="1" /><p:nvPr><a:videoFile /></p:nvPr></p:nvPicPr></p:pic>',
-    '<p:pic><p:nvPicPr><p:cNvPr hidden="1" /><p:nvPr /></p:nvPicPr></p:pic>',
+    '<p:sp><p:nvSpPr><p:cNvPr hidden="1" /><p:cNvSpPr /><p:nvPr /></p:nvSpPr><p:spPr /></p:sp>',
   ],
   'what was spoken to a slide': [song(100, '<a:audioFile />') + spoken, song(-60, '') + spoken],
   'a picture that fills a turned shape': [
