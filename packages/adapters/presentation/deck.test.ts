@@ -112,18 +112,19 @@ test('slides have the numbers that PowerPoint shows where it does not count them
   ])
 })
 
-test('words can be read below a marker', async () => {
+test('words can be read below a marker, and what was painted over in white has no grey edges', async () => {
   const strokes = (link: string) =>
     `<mc:AlternateContent><mc:Choice><p:contentPart r:id="${link}"/></mc:Choice><mc:Fallback><a:blip/></mc:Fallback></mc:AlternateContent>`
   const entries = {
     'ppt/slides/_rels/slide1.xml.rels':
       '<Relationships><Relationship Id="rId1" Target="../ink/ink1.xml"/><Relationship Id="rId2" Target="/ppt/ink/ink2.xml"/></Relationships>',
-    'ppt/ink/ink1.xml': '<inkml:ink/>',
+    'ppt/ink/ink1.xml': '<inkml:ink><inkml:brushProperty name="color" value="#FFFFFF"/></inkml:ink>',
     'ppt/ink/ink2.xml': '<inkml:ink><inkml:brushProperty name="rasterOp" value="maskPen"/></inkml:ink>',
   }
   const deck = { slides: [{ extra: strokes('rId1') + strokes('rId2') }], entries }
+  const white = '<a:duotone><a:srgbClr val="FFFFFF" /><a:srgbClr val="FFFFFF" /></a:duotone>'
   const pictures =
-    '<mc:AlternateContent><mc:Fallback><a:blip /></mc:Fallback></mc:AlternateContent>' +
+    `<mc:AlternateContent><mc:Fallback><a:blip>${white}</a:blip></mc:Fallback></mc:AlternateContent>` +
     '<mc:AlternateContent><mc:Fallback><a:blip><a:alphaModFix amt="50000" /></a:blip></mc:Fallback></mc:AlternateContent>'
   expect(await read(deck, `[b'${pictures}' in part for part in changed]`)).toEqual([true])
 })
