@@ -109,6 +109,15 @@ def clear_letters(part):
             yield letters
 
 
+def pale_letters(part):
+    """The office draws outlines only around white letters, and pale ones could hardly be read without theirs."""
+    for letters in part.iter('a:rPr'):
+        outline, colour = find(letters, 'a:ln', 'a:solidFill'), find(letters, 'a:solidFill', 'a:srgbClr')
+        if None not in (outline, colour) and min(bytes.fromhex(colour.get('val'))) > 0xB0:
+            colour.set('val', 'FFFFFF')
+            yield letters
+
+
 def striped_letters(part):
     """Those with a pattern, as some of the ready-made ones, would have the colour between its lines: on white nobody saw them. Where the lines are white
     themselves that is the one to see."""

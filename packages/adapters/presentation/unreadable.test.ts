@@ -198,6 +198,10 @@ const FAULTS = {
     '<a:rPr><a:ln><a:solidFill><a:alpha val="10000" /></a:solidFill></a:ln><a:solidFill /></a:rPr>',
     '<a:rPr><a:solidFill /></a:rPr>',
   ],
+  'pale letters with an outline': [
+    '<a:rPr><a:ln><a:solidFill /></a:ln><a:solidFill><a:srgbClr val="FFFFCC" /></a:solidFill></a:rPr>',
+    '<a:rPr><a:ln><a:solidFill /></a:ln><a:solidFill><a:srgbClr val="FFFFFF" /></a:solidFill></a:rPr>',
+  ],
   'a narrow paragraph above a wide one': [
     '<p:sp><p:txBody><a:p><a:pPr marR="900" indent="-90" /></a:p><a:p><a:r /></a:p></p:txBody></p:sp>',
     '<p:sp><p:txBody><a:p><a:pPr marR="900" indent="-90" /></a:p><a:p><a:pPr marR="0" indent="0" /><a:r /></a:p></p:txBody></p:sp>',
