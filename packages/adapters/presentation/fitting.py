@@ -1,15 +1,19 @@
-"""Makes letters narrower where a text comes higher than it was.
+"""Makes letters narrower where a text comes higher than it was, and puts tabs back in their places.
 
 The office runs this file itself: it looks at a shape in a hundredth of the time that anybody else takes."""
 
 import json
 from collections import defaultdict
+from functools import lru_cache
 from statistics import median_low
 
 import unohelper
+from com.sun.star.style import TabStop
+from com.sun.star.style.TabAlign import CENTER, DECIMAL, LEFT, RIGHT
 from com.sun.star.task import XJob
 
 NARROWEST = 75  # In hundredths of their usual width.
+SIDES = {'l': LEFT, 'ctr': CENTER, 'r': RIGHT, 'dec': DECIMAL}
 FEW, SMALL_SHARE = 3, 0.15  # Of all texts in a font. They may have reasons of their own, as a line in another language.
 
 
@@ -18,6 +22,27 @@ def shapes_on(page):
         yield shape
         if shape.ShapeType == 'com.sun.star.drawing.GroupShape':
             yield from shapes_on(shape)
+
+
+def texts_on(page):
+    for shape in shapes_on(page):
+        if shape.ShapeType == 'com.sun.star.drawing.TableShape':
+            table = shape.Model
+            yield from (table.getCellByPosition(column, row) for column in range(table.Columns.Count) for row in range(table.Rows.Count))
+        elif getattr(shape, 'String', ''):
+            yield shape
+
+
+@lru_cache(maxsize=None)
+def tab_at(place, side):
+    return TabStop(place, SIDES[side], ',', ' ')
+
+
+def set_tabs(page, tabs):
+    for text in texts_on(page):
+        for line in text if '\t' in text.String else ():
+            if places := tabs.get(line.String.replace('\n', '')):
+                line.ParaTabStops = tuple(tab_at(*tab) for tab in places)
 
 
 def fit(text, height, line, widths):
@@ -51,7 +76,9 @@ def make_alike(pages, widths):
 
 def fit_all(pages, slides):
     widths = defaultdict(list)  # Of texts that were too wide, by font.
-    for number, frames in slides:
+    for number, tabs, frames in slides:
+        if tabs:
+            set_tabs(pages[number], tabs)
         names = {name for name, *_ in frames}
         sizes = {(name, letters): size for name, letters, *size in frames}
         for text in shapes_on(pages[number]):

@@ -7,6 +7,7 @@ from com.sun.star.beans import NamedValue
 
 from deck import question
 from elements import find
+from lost_tabs import tabs_of
 from steering import create
 
 UNIT = 360  # The office counts in hundredths of a millimetre.
@@ -34,7 +35,8 @@ def fitted_frames(slide):
 
 
 def keep_heights(opened, deck):
-    slides = [(number, slide[fitted_frames]) for number, slide in enumerate(deck.slides) if slide[fitted_frames]]
-    if slides and not deck.is_own:
+    """Lines also break by their tabs: those that the office has forgotten come back first."""
+    slides = [(number, slide[tabs_of], [] if deck.is_own else slide[fitted_frames]) for number, slide in enumerate(deck.slides)]
+    if slides := [(number, tabs, frames) for number, tabs, frames in slides if tabs or frames]:
         fitter = create('com.sun.star.loader.Python').activate('', '', pathlib.Path(__file__).with_name('fitting.py').as_uri(), None)
         fitter.execute((NamedValue('deck', opened), NamedValue('slides', json.dumps(slides))))

@@ -14,7 +14,6 @@ from backgrounds import hide_groups, hides_design
 from columns import has_columns, keep_columns
 from deck import question
 from heights import keep_heights
-from lost_tabs import keep_lost_tabs, tabs_of
 from steering import Refusal, create, folder, values
 from word_art import has_word_art, keep_letters
 
@@ -86,10 +85,6 @@ def load(deck, **how):
         keep_letters(slide)
     for slide in deck.pages(opened, has_columns) if deck.slides else ():
         keep_columns(slide)
-    for number, slide in enumerate(deck.slides):
-        with contextlib.suppress(Exception):  # Then they stay as far apart as usual.
-            if slide[tabs_of]:
-                keep_lost_tabs(opened.DrawPages.getByIndex(number), slide[tabs_of])
-    with contextlib.suppress(Exception):  # Then some letters stay too wide.
+    with contextlib.suppress(Exception):  # Then some letters stay too wide, and tabs as far apart as usual.
         keep_heights(opened, deck)
     return opened
