@@ -106,7 +106,15 @@ class Deck:
                 is_changed |= add_styles(part, self.table_styles)
         if is_changed:
             self.changed[name] = put_outlines_back(to_xml(part), outlines)
-        return {ask: ask(part) for ask in QUESTIONS}
+        return {ask: self.answer(ask, part) for ask in QUESTIONS}
+
+    def answer(self, ask, part):
+        """One slide with a number that nobody understands must not cost all others theirs."""
+        try:
+            return ask(part)
+        except Exception:
+            self.is_understood = False
+            return ask(Element('p:sld'))
 
     def read_picture(self, name, package, mend):
         with contextlib.suppress(Exception):

@@ -201,7 +201,9 @@ const tooWide = (lines: number) =>
     <p:txBody><a:bodyPr><a:spAutoFit/></a:bodyPr><a:p><a:r><a:rPr sz="2000"/><a:t>${'mmm mm '.repeat(lines).trim()}`
 
 test.each([1, 2])('a text that is a little too wide for a frame of %i lines comes in as many', async (lines) => {
-  const content = await drawing({ slides: [{ text: tooWide(lines) }] })
+  // What cannot be read of a slide costs the others nothing.
+  const odd = tooWide(1).replace('sz="2000"', 'sz="2000.5"')
+  const content = await drawing({ slides: [{ text: tooWide(lines) }, { text: odd }] })
   expect(new Set(Array.from(content.matchAll(/(\S+) T[dm]/g), ([, height]) => height)).size).toBe(lines)
 })
 
