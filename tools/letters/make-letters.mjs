@@ -28,13 +28,16 @@ const KOREAN = [...codes(0x3131, 0x3163), ...codes(0xac00, 0xd7a3)]
 /** European letters and punctuation. All else comes from other fonts of the system. */
 const LATIN = [...codes(0x20, 0x3ff), ...codes(0x1e00, 0x218f)]
 const RUSSIAN = codes(0x400, 0x52f)
+/** Greek and Russian letters that look like Latin ones are as wide, and some others nearly. */
+const LOOKS = ['ΑΒΕΖΗΙΚΜΝΟΡΤΥΧοАВЕІКМНОРСТХаеіорсухинпкг', 'ABEZHIKMNOPTYXoABEIKMHOPCTXaeiopcyxunnkr']
 /** PowerPoint sets letters a little closer than they are wide. */
 const CLOSER = 0.992
 /** How much letters are stretched beside the others of their font: what is left is room around them. Mere stems would get fat. */
 const [NARROWEST, WIDEST] = [0.8, 1.25]
 const STEMS = 'IJj'
-/** Some free fonts have a narrow "J" that hangs down. In the place of a wide one it would leave a gap: these stand on the line. */
-const STANDING_J = ['Regular', 'Bold'].map((face) => join(FREE_FONTS, `truetype/liberation/LiberationSans-${face}.ttf`))
+/** Some free fonts have a narrow "J" that hangs down, which would leave a gap in the place of a wide one, and one has a round "[". These have usual ones. */
+const BRACKETS = [0x5b, 0x5d]
+const USUAL = ['Regular', 'Bold'].map((face) => join(FREE_FONTS, `truetype/liberation/LiberationSans-${face}.ttf`))
 /** In all fonts, as a share of their size. */
 const HEBREW_HEIGHT = 0.54
 /** How wide kana are on average where they aren't stretched, and how much of the room around them is on the left where it isn't half. */
@@ -114,12 +117,14 @@ function makeFont({ name, weight, free, hebrew, height, thicker, subset, widths,
   const glyphOf = (code, { glyf } = made) => glyf.find(({ unicode }) => unicode?.includes(code))
   if (hebrew) made.glyf.push(...hebrewLettersOf(hebrew, (HEBREW_HEIGHT * units) / height))
   const usual = SMALL.reduce((sum, code) => sum + wanted.get(code) / glyphOf(code).advanceWidth, 0) / SMALL.length
-  const j = glyphOf(J)
-  const stands = wanted.get(J) > WIDEST * usual * j.advanceWidth
-  if (stands) {
-    const standing = glyphOf(J, createFont(readFileSync(STANDING_J[weight > 400 ? 1 : 0]), { type: 'ttf', subset: [J] }).get())
-    const scale = j.yMax / standing.yMax
-    Object.assign(j, adjusting.default(standing, scale, scale))
+  const stands = wanted.get(J) > WIDEST * usual * glyphOf(J).advanceWidth
+  const others = [...(stands ? [J] : []), ...(free.includes('URWGothic') ? BRACKETS : [])]
+  const usualFont =
+    others.length > 0 && createFont(readFileSync(USUAL[weight > 400 ? 1 : 0]), { type: 'ttf', subset: others }).get()
+  for (const code of others) {
+    const [own, other] = [glyphOf(code), glyphOf(code, usualFont)]
+    const scale = own.yMax / other.yMax
+    Object.assign(own, adjusting.default(other, scale, scale))
   }
   for (const glyph of made.glyf) {
     const own = glyph.advanceWidth
@@ -127,7 +132,8 @@ function makeFont({ name, weight, free, hebrew, height, thicker, subset, widths,
     const [plain] = String.fromCodePoint(glyph.unicode?.[0] ?? 0)
       .replace('\xa0', ' ')
       .normalize('NFD')
-    const size = wanted.get(plain.codePointAt(0)) ?? own * usual
+    const alike = LOOKS[1][LOOKS[0].indexOf(plain)] ?? plain
+    const size = wanted.get(plain.codePointAt(0)) ?? wanted.get(alike.codePointAt(0)) ?? own * usual
     const widest = STEMS.includes(plain) ? usual : WIDEST * usual
     const stretch = own ? Math.min(Math.max(size / own, NARROWEST * usual), widest) : usual
     // A "J" that hangs down to its left would stand away from what follows.
