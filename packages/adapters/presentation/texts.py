@@ -109,6 +109,17 @@ def clear_letters(part):
             yield letters
 
 
+def counted_spaces(part):
+    """Wide ones at the end of a Japanese line may stand beyond it. The office would make room for them: names broke in narrow cells, and lines left the
+    middle. Underlined ones are there to be seen."""
+    for line in part.iter('a:p'):
+        texts = [letters for letters in line.iter('a:t') if letters.text]
+        is_underlined = any(look.get('u', 'none') != 'none' for look in line.iter('a:rPr'))
+        if texts and not is_underlined and texts[-1].text.endswith('\u3000') and ''.join(letters.text for letters in texts).strip():
+            texts[-1].text = texts[-1].text.rstrip()
+            yield line
+
+
 def pale_letters(part):
     """The office draws outlines only around white letters, and pale ones could hardly be read without theirs."""
     for letters in part.iter('a:rPr'):

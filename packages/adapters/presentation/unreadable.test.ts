@@ -206,6 +206,7 @@ const FAULTS = {
     '<p:sp><p:txBody><a:p><a:pPr marR="900" indent="-90" /></a:p><a:p><a:r /></a:p></p:txBody></p:sp>',
     '<p:sp><p:txBody><a:p><a:pPr marR="900" indent="-90" /></a:p><a:p><a:pPr marR="0" indent="0" /><a:r /></a:p></p:txBody></p:sp>',
   ],
+  'wide spaces at the end of a Japanese line': [item.replace('Ada', '吉田\u3000\u3000'), item.replace('Ada', '吉田')],
   'a sign without a width': ['<a:t>ESP32-C\uFEFFAM</a:t>', '<a:t>ESP32-CAM</a:t>'],
   'a line that begins with the end of the one before': [item.replace('Ada', '\nAda'), item],
   'a blank of its own that is narrower than others': [
