@@ -74,19 +74,33 @@ def make_alike(pages, widths):
                     text.CharScaleWidth = 100
 
 
+def framed_texts(page, frames):
+    names = {name for name, *_ in frames}
+    sizes = {(name, letters): size for name, letters, *size in frames}
+    for text in shapes_on(page):
+        if (name := text.Name) in names and (size := sizes.get((name, ''.join(getattr(text, 'String', '').split())))):
+            text.CharScaleWidth = 100  # Newer offices only measure a text when something about it changes.
+            yield text, *size
+
+
+def are_fitted(texts):
+    """Programs that make decks say so of frames that they have never measured. Most of those are too large, and hardly one is right."""
+    lines_more = [(text.Size.Height - height) / line for text, height, line in texts]
+    return sum(more < -0.5 for more in lines_more) <= sum(abs(more) < 0.2 for more in lines_more)
+
+
 def fit_all(pages, slides):
-    widths = defaultdict(list)  # Of texts that were too wide, by font.
+    texts = []
     for number, tabs, frames in slides:
         if tabs:
             set_tabs(pages[number], tabs)
-        names = {name for name, *_ in frames}
-        sizes = {(name, letters): size for name, letters, *size in frames}
-        for text in shapes_on(pages[number]):
-            if (name := text.Name) in names and (size := sizes.get((name, ''.join(getattr(text, 'String', '').split())))):
-                height, line = size
-                text.CharScaleWidth = 100  # Newer offices only measure a text when something about it changes.
-                if text.Size.Height > height + line / 2:
-                    fit(text, height, line, widths[text.Start.CharFontName])
+        texts += framed_texts(pages[number], frames)
+    if not are_fitted(texts):
+        return
+    widths = defaultdict(list)  # Of texts that were too wide, by font.
+    for text, height, line in texts:
+        if text.Size.Height > height + line / 2:
+            fit(text, height, line, widths[text.Start.CharFontName])
     if many := {font: found for font, found in widths.items() if len(found) >= FEW}:
         make_alike(pages, many)
 

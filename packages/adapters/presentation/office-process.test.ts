@@ -193,11 +193,11 @@ test('a colon that is just too wide for a Chinese line stays in it', async () =>
   expect(new Set(Array.from(content.matchAll(/(\S+) Td/g), ([, height]) => height)).size).toBe(1)
 })
 
-/** A text that needs a little more than the lines that its frame is made for. */
-const tooWide = (lines: number) =>
+/** A text that needs a little more than so many lines, in a frame that is as high as they are. */
+const tooWide = (lines: number, high = lines) =>
   `</a:t></a:r></a:p></p:txBody></p:sp>
     <p:sp><p:nvSpPr><p:cNvPr id="9" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>
-    <p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="1135000" cy="${lines * 304_800 + 91_440}"/></a:xfrm><a:prstGeom prst="rect"/></p:spPr>
+    <p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="1135000" cy="${high * 304_800 + 91_440}"/></a:xfrm><a:prstGeom prst="rect"/></p:spPr>
     <p:txBody><a:bodyPr><a:spAutoFit/></a:bodyPr><a:p><a:r><a:rPr sz="2000"/><a:t>${'mmm mm '.repeat(lines).trim()}`
 
 test.each([1, 2])('a text that is a little too wide for a frame of %i lines comes in as many', async (lines) => {
@@ -210,6 +210,11 @@ test.each([1, 2])('a text that is a little too wide for a frame of %i lines come
 test('where many texts are too wide all others in their font become as narrow', async () => {
   const content = await drawing({ slides: [{ text: `m${tooWide(1).repeat(3)}` }] })
   expect(content).not.toContain('Td')
+})
+
+test('letters stay as wide where most frames are too large for their texts: no program has fitted them', async () => {
+  const content = await drawing({ slides: [{ text: `m${tooWide(1)}${tooWide(2, 9)}` }] })
+  expect(content).not.toContain('Tm')
 })
 
 test('lines of Asian letters are as high in a table as the office makes their cell', async () => {
