@@ -31,20 +31,32 @@ def growing_frames(part):
 ENDS = {'l': ['rIns'], 'ctr': ['lIns', 'rIns'], 'r': ['lIns']}
 
 
-def whole_words(part):
-    """A single word mostly fits its shape. Where its letters come a little wider it may end as far beyond as it would usually end before: "Login"
-    lost its last letter to a second line."""
+def has_room_for_one(shape):
+    """Whether a second line would leave its frame. Those that are as high as their text tell that elsewhere."""
+    text, size = find(shape, 'p:txBody'), find(shape, 'p:spPr', 'a:xfrm', 'a:ext')
+    if size is None or find(text, 'a:bodyPr', 'a:spAutoFit') is not None or next(text.iter('a:br'), None) is not None:
+        return False
+    looks = *text.iter('a:rPr'), find(text, 'a:lstStyle', 'a:lvl1pPr', 'a:defRPr')
+    letters = next((int(look.get('sz')) for look in looks if look is not None and look.get('sz')), 1800)
+    return int(size.get('cy')) < 2 * 1.2 * 127 * letters
+
+
+def whole_lines(part):
+    """A single word mostly fits its shape, and so does a line where there is room for one. Where its letters come a little wider a word may end as far
+    beyond as it would usually end before, and a line by a twentieth: "Login" lost its last letter to a second one."""
     for shape in part.iter('p:sp'):
         text, style = find(shape, 'p:txBody'), find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph')
         frame = find(text, 'a:bodyPr')
         if frame is None or style is not None or (frame.get('wrap', 'square'), frame.get('vert', 'horz')) != ('square', 'horz'):
             continue
         lines = [''.join(letters.text or '' for letters in line.iter('a:t')).strip() for line in text.iter('a:p')]
-        if any(lines) and not any(re.search(r'[\s\u2E80-\uFFEF]', line) for line in lines):  # Asian lines break anywhere.
+        are_words = not any(re.search(r'[\s\u2E80-\uFFEF]', line) for line in lines)  # Asian lines break anywhere.
+        if any(lines) and (are_words or len(lines) == 1 and has_room_for_one(shape)):
             looks = find(text, 'a:p', 'a:pPr'), find(text, 'a:lstStyle', 'a:lvl1pPr')
-            place = next((look.get('algn') for look in looks if look is not None and look.get('algn')), 'l')
-            for side in ENDS.get(place, ()):
-                frame.set(side, str(int(frame.get(side, 91_440)) - 182_880))
+            sides = ENDS.get(next((look.get('algn') for look in looks if look is not None and look.get('algn')), 'l'), ())
+            for side in sides:
+                more = 182_880 if are_words else int(find(shape, 'p:spPr', 'a:xfrm', 'a:ext').get('cx')) // 20 // len(sides)
+                frame.set(side, str(int(frame.get(side, 91_440)) - more))
             yield frame
 
 

@@ -38,7 +38,7 @@ from shapes import (
     upright_pictures,
     written_hints,
 )
-from spaces import close_paragraphs, empty_lines, fitted_shapes, growing_frames, kept_edges, lost_spaces, lowered_texts, whole_words
+from spaces import close_paragraphs, empty_lines, fitted_shapes, growing_frames, kept_edges, lost_spaces, lowered_texts, whole_lines
 from symbols import (
     high_bullets,
     missing_numbers,
@@ -99,7 +99,7 @@ FAULTS = (
     lost_spaces,
     kept_edges,
     fitted_shapes,
-    whole_words,
+    whole_lines,
     close_paragraphs,
     black_letters,
     clear_letters,

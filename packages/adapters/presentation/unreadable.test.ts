@@ -96,6 +96,9 @@ const leftEmpty = (kind: string, text: string) =>
 const inSmallFrame = (measure: string, last: string) =>
   `<p:txBody><a:bodyPr><a:${measure} /></a:bodyPr><a:p><a:r /></a:p><a:p><a:pPr />${last}</a:p></p:txBody>`
 
+const withRoom = (height: number, end: string) =>
+  `<p:sp><p:spPr><a:xfrm><a:ext cx="1000000" cy="${height * 12_700}" /></a:xfrm></p:spPr><p:txBody><a:bodyPr${end} /><a:p><a:r><a:t>On air</a:t></a:r></a:p></p:txBody></p:sp>`
+
 const inRound = (left: number, width: number, cut: string) =>
   `<p:pic><p:blipFill><a:srcRect${cut} /></p:blipFill><p:spPr><a:xfrm><a:off x="${left}" y="0" /><a:ext cx="${width}" cy="80" /></a:xfrm><a:prstGeom prst="ellipse" /></p:spPr></p:pic>`
 
@@ -233,6 +236,8 @@ const FAULTS = {
     '<p:sp><p:txBody><a:bodyPr /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
     '<p:sp><p:txBody><a:bodyPr lIns="-91440" rIns="-91440" /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
   ],
+  'a line that just fits its shape': [withRoom(20, ''), withRoom(20, ' rIns="41440"')],
+  'a line in a shape that has room for two': [withRoom(50, ''), withRoom(50, '')],
   'a word in the middle of the room that its shape leaves': [
     '<p:sp><p:txBody><a:bodyPr lIns="500000" /><a:lstStyle><a:lvl1pPr algn="ctr" /></a:lstStyle><a:p><a:r><a:t>02</a:t></a:r></a:p></p:txBody></p:sp>',
     '<p:sp><p:txBody><a:bodyPr lIns="317120" rIns="-91440" /><a:lstStyle><a:lvl1pPr algn="ctr" /></a:lstStyle><a:p><a:r><a:t>02</a:t></a:r></a:p></p:txBody></p:sp>',
