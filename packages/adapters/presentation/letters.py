@@ -18,7 +18,7 @@ ONLY_LATIN = {
 }
 # Some systems have the first ones without Hebrew and Vietnamese letters.
 MORE_LETTERS = {'Liberation Sans': 'Arial', 'Liberation Serif': 'Times New Roman'}
-# Their names don't say that they are narrow.
+# Fonts for titles, whose names don't say that they are narrow.
 NARROW = 'Anton', 'Bebas', 'Haettenschweiler', 'Niagara', 'Onyx', 'Oswald', 'Playbill'
 # Those for code: all that they have is equally wide.
 LIKE_DEJAVU = ' Console', 'Menlo', 'Sans Typewriter'
@@ -48,9 +48,10 @@ CLOSEST = {
     **dict.fromkeys(('Angsana', 'Browallia', 'TH Sarabun'), 'Wide as Cordia'),
     'Wide as Cordia': 'Wide as Cordia Thai',  # The first has only Latin ones.
     'Twentieth Century': 'Wide as Tw Cen',
-    **dict.fromkeys(('Cond', 'Compressed', ' Narrow', *NARROW), 'Liberation Sans Narrow'),
+    **dict.fromkeys(('Cond', 'Compressed', ' Narrow'), 'Liberation Sans Narrow'),
     'Aptos Narrow': 'Carlito',  # Tables from Excel have it.
     **{name: f'Wide as {name}' for name in MADE if ' Cond' in name},
+    **dict.fromkeys(NARROW, 'Wide as DIN Condensed'),
     **dict.fromkeys(LIKE_ROBOTO, 'Wide as Roboto Mono'),
     'Wide as Roboto Mono': 'DejaVu Sans Mono',  # The first has no arrows and lines.
     'Wide as Courier New': 'Liberation Mono',  # Nor has this.
