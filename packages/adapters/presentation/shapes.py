@@ -211,12 +211,12 @@ def cut_as_pictures(picture):
 
 
 def upright_pictures(part):
-    """What fills a turned shape, as all pictures of Canva do, would not turn with it. Pictures do."""
+    """What fills a turned shape, as all pictures of Canva do, also those that went through Google Slides, would not turn with it. Pictures do."""
     corners = ['a:moveTo', *['a:lnTo'] * 4, 'a:close']
     for shape in part.iter('p:sp'):
         names, look = find(shape, 'p:nvSpPr'), find(shape, 'p:spPr')
         frame, picture, outline = find(look, 'a:xfrm'), find(look, 'a:blipFill'), find(look, 'a:custGeom', 'a:pathLst', 'a:path')
-        is_turned = None not in (frame, picture, outline) and frame.get('rot') and not picture.attrib
+        is_turned = None not in (frame, picture, outline) and frame.get('rot') and picture.get('rotWithShape', '1') in YES
         if is_turned and [step.tag for step in outline] == corners and is_rectangle(outline) and next(shape.iter('a:t'), None) is None:
             cut_as_pictures(picture)
             look[:] = [frame, Element('a:prstGeom', prst='rect'), *(part for part in look if part.tag == 'a:ln')]

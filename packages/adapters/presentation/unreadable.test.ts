@@ -23,6 +23,10 @@ const turned = '<a:xfrm rot="5400000" />'
 const inRhombus = `<p:sp><p:nvSpPr /><p:spPr>${turned}${rhombus}<a:blipFill /></p:spPr></p:sp>`
 const beyond = '<a:stretch><a:fillRect t="-150000" b="-50000" /></a:stretch>'
 const missing = '<a:srcRect l="0" t="50000" r="0" b="16667" /><a:stretch><a:fillRect /></a:stretch>'
+const fillsTurned = (look: string) => [
+  `<p:sp><p:nvSpPr><p:cNvSpPr /></p:nvSpPr><p:spPr>${turned}${outline}<a:blipFill${look}><a:blip />${beyond}</a:blipFill></p:spPr></p:sp>`,
+  `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill${look}><a:blip />${missing}</p:blipFill><p:spPr>${turned}<a:prstGeom prst="rect" /></p:spPr></p:pic>`,
+]
 const onTable = (top: number, height: number) => `<a:off x="10" y="${top}" /><a:ext cx="400" cy="${height}" />`
 const window = '<a:stretch><a:fillRect l="-100000" t="-10000" b="-20000" /></a:stretch>'
 const formula = `<a:tc gridSpan="2"><a:tcPr><a:blipFill>${window}</a:blipFill></a:tcPr></a:tc>`
@@ -365,10 +369,8 @@ const FAULTS = {
     '<p:sp><p:nvSpPr><p:cNvPr hidden="1" /><p:cNvSpPr /><p:nvPr /></p:nvSpPr><p:spPr /></p:sp>',
   ],
   'what was spoken to a slide': [song(100, '<a:audioFile />') + spoken, song(-60, '') + spoken],
-  'a picture that fills a turned shape': [
-    `<p:sp><p:nvSpPr><p:cNvSpPr /></p:nvSpPr><p:spPr>${turned}${outline}<a:blipFill><a:blip />${beyond}</a:blipFill></p:spPr></p:sp>`,
-    `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:blip />${missing}</p:blipFill><p:spPr>${turned}<a:prstGeom prst="rect" /></p:spPr></p:pic>`,
-  ],
+  'a picture that fills a turned shape': fillsTurned(''),
+  'a picture out of Google Slides that fills a turned shape': fillsTurned(' rotWithShape="1"'),
   'a picture that fills a turned rhombus': [inRhombus, inRhombus],
   'a formula in a list': [
     '<mc:AlternateContent><mc:Choice><a14:m /></mc:Choice><mc:Fallback><a:p /></mc:Fallback></mc:AlternateContent>',
