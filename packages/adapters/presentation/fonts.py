@@ -6,7 +6,7 @@ from functools import lru_cache
 from xml.etree.ElementTree import Element
 
 from elements import find, parse
-from letters import MADE, MORE_LETTERS
+from letters import MADE, MORE_LETTERS, ONLY_LATIN
 from sizes import design_of, first, styles_of
 
 WEIGHTS = {'100': ' Thin', '200': ' ExtraLight', '300': ' Light', '500': ' Medium', '600': ' SemiBold', '800': ' ExtraBold', '900': ' Black'}
@@ -69,6 +69,16 @@ def half_wide_letters(part):
         if is_fixed and letters.get('charset') in HALF_WIDE and letters.get('typeface').lower() not in installed_fonts():
             letters.set('typeface', 'ＭＳ ゴシック')
             yield letters
+
+
+def narrow_blanks(part):
+    """They are Latin letters. Before Asian ones the office would take those of the Asian font: what somebody has placed with blanks stood further left."""
+    names = {other: f'Wide as {name}' for name, others in ONLY_LATIN.items() for other in (name, *others)}
+    for run in part.iter('a:r'):
+        latin, asian, text = find(run, 'a:rPr', 'a:latin'), find(run, 'a:rPr', 'a:ea'), find(run, 'a:t')
+        if None not in (latin, asian, text) and (text.text or '').isspace():
+            asian.set('typeface', names.get(latin.get('typeface'), latin.get('typeface')))
+            yield run
 
 
 def unnamed_fonts(part, languages):

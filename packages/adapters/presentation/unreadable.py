@@ -9,7 +9,7 @@ from functools import partial
 
 from charts import foreign_formats, hidden_areas, late_axes, missing_glows, squeezed_names, thick_rings, unnamed_letters, unwanted_lines
 from effects import changes_before_time, empty_clicks, lost_clicks, unnamed_objects
-from fonts import copied_letters, half_wide_letters, numbered_letters, unnamed_fonts, wide_hebrew_letters, wide_kana
+from fonts import copied_letters, half_wide_letters, narrow_blanks, numbered_letters, unnamed_fonts, wide_hebrew_letters, wide_kana
 from formulas import unseen_formulas
 from shapes import (
     boxes_for_films,
@@ -96,6 +96,7 @@ FAULTS = (
     copied_letters,
     wide_kana,
     half_wide_letters,
+    narrow_blanks,
     lost_spaces,
     kept_edges,
     fitted_shapes,

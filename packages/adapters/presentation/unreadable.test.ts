@@ -236,6 +236,10 @@ const FAULTS = {
     '<a:latin typeface="標楷體" pitchFamily="65" charset="-120" />',
     '<a:latin typeface="ＭＳ ゴシック" pitchFamily="65" charset="-120" />',
   ],
+  'blanks that keep room before Chinese letters': [
+    '<a:r><a:rPr><a:latin typeface="微软雅黑" /><a:ea typeface="微软雅黑" /></a:rPr><a:t>  </a:t></a:r>',
+    '<a:r><a:rPr><a:latin typeface="微软雅黑" /><a:ea typeface="Wide as Microsoft YaHei" /></a:rPr><a:t>  </a:t></a:r>',
+  ],
   'a word that just fits its shape': [
     '<p:sp><p:txBody><a:bodyPr /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
     '<p:sp><p:txBody><a:bodyPr lIns="-91440" rIns="-91440" /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
