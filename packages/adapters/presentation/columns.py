@@ -5,7 +5,7 @@ from com.sun.star.text.WritingMode import TB_RL
 
 from deck import question
 from fonts import installed_fonts
-from letters import WITH_SERIFS
+from letters import ASIAN_NAMES, WITH_SERIFS
 from signs import texts_on
 
 
@@ -15,11 +15,11 @@ def has_columns(slide):
 
 
 def keep_in_one_font(text):
-    """Where the system's font lacks some letters, as it does for "Malgun Gothic", "MS PGothic" and all Latin ones, the office would put the others over each other."""
+    """Where a font lacks some letters, as do Latin ones and those that the build makes, the office would put the others over each other."""
     letters = text.createTextCursor()
     letters.gotoStart(False)
     name = letters.CharFontNameAsian
-    lacks_some = name.startswith(('맑은 고딕', 'ＭＳ Ｐゴシック')) or name.isascii() and not any(part in name for part in WITH_SERIFS)
+    lacks_some = name.startswith(tuple(ASIAN_NAMES)) or name.isascii() and not any(part in name for part in WITH_SERIFS)
     if lacks_some and name.lower() not in installed_fonts():
         letters.gotoEnd(True)
         letters.CharFontNameAsian = 'Noto Sans CJK SC'

@@ -16,6 +16,8 @@ ONLY_LATIN = {
     'Source Han Serif': ('思源宋', '源ノ明', '본명조', *(f'Noto Serif {name}' for name in LANGUAGES)),
     'Source Sans': (),  # Chinese decks from Google have it for all letters.
 }
+# Others are made with most of their Asian letters. Decks know them by these names.
+ASIAN_NAMES = {'맑은 고딕': 'Malgun Gothic', 'ＭＳ Ｐゴシック': 'MS PGothic', 'BIZ UDPゴシック': 'BIZ UDPGothic'}
 # Some systems have the first ones without Hebrew and Vietnamese letters.
 MORE_LETTERS = {'Liberation Sans': 'Arial', 'Liberation Serif': 'Times New Roman'}
 # Fonts for titles, whose names don't say that they are narrow.
@@ -40,8 +42,7 @@ CLOSEST = {
     **dict.fromkeys(WITH_LATIN_SERIFS, 'Liberation Serif'),
     **dict.fromkeys(('Comic Sans', 'Impact'), 'Liberation Sans'),  # Where none could be made.
     **{name: f'Wide as {name}' for name in MADE if ' Cond' not in name and name not in (*ONLY_LATIN, *MORE_LETTERS.values())},
-    'ＭＳ Ｐゴシック': 'Wide as MS PGothic',
-    '맑은 고딕': 'Wide as Malgun Gothic',
+    **{name: f'Wide as {other}' for name, other in ASIAN_NAMES.items()},
     'Wide as Malgun Gothic': 'Noto Sans CJK KR',  # The first has no "■" and "「".
     'Century Schoolbook': 'C059',  # Unlike "Century" it has bold letters of its own, which are wider.
     'Lucida Grande': 'Wide as Lucida Sans',
