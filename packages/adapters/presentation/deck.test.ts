@@ -230,6 +230,11 @@ test.each([
     '<a:tblPr />',
     '<a:tblPr><a:tableStyle styleId="{2D5ABB26-0587-4C30-8999-92F81FD0307C}" styleName="" /></a:tblPr>',
   ],
+  [
+    'a picture is as clear as it should be',
+    '<p:blipFill><a:blip><a:alphaModFix amt="20000" /></a:blip><a:stretch /></p:blipFill>',
+    '<p:blipFill><a:blip><a:alphaModFix amt="20000" /></a:blip><a:srcRect l="10" /><a:stretch /></p:blipFill>',
+  ],
   ['a shape stays below its text', inSpace('perspectiveAbove', '900000'), inSpace('orthographicFront', '0')],
   [
     'blocks without a text are tilted',

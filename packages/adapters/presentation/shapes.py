@@ -97,6 +97,17 @@ def clear_pictures(part):
                 yield picture
 
 
+def solid_pictures(part):
+    """Newer offices would print a whole JPEG that is nearly clear as nearly solid: nobody could read what stands on it. One that lacks a hair comes right."""
+    for picture in part.iter('p:blipFill'):
+        cut, clear = find(picture, 'a:srcRect'), find(picture, 'a:blip', 'a:alphaModFix')
+        if clear is not None and clear.get('amt', '100000') != '100000':
+            if cut is None:
+                picture.insert(1, cut := Element('a:srcRect'))
+            cut.attrib.setdefault('l', '10')
+            yield picture
+
+
 def narrow(frame, shares):
     """Leaves out these shares of it at each side. Below nothing it gets wider there."""
     place, size = find(frame, 'a:off'), find(frame, 'a:ext')

@@ -29,6 +29,7 @@ from shapes import (
     narrow_diagrams,
     plain_films,
     shifted_texts,
+    solid_pictures,
     squeezed_pictures,
     stretched_pictures,
     tilted_shapes,
@@ -156,7 +157,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     if office_version < 24:
         faults += high_capitals, flat_backgrounds
     else:
-        faults += boxed_cells, tilted_shapes, partial(low_first_lines, usual_size=usual_size), partial(wide_hebrew_letters, languages=languages)
+        faults += boxed_cells, tilted_shapes, solid_pictures, partial(low_first_lines, usual_size=usual_size), partial(wide_hebrew_letters, languages=languages)
     faults += (boxes_for_films,) if is_printed else (plain_films, empty_clicks, changes_before_time, lost_clicks, unnamed_objects)
     faults += (halved_links,) if with_links else (unwanted_links,)
     mended = 0
