@@ -58,7 +58,7 @@ def find(element, *names):
     """The first child of the first name, of that the first one of the next name, and so on, or nothing."""
     for name in names:
         if element is not None:
-            element = next((child for child in element if child.tag == name), None)
+            element = element.find(name)
     return element
 
 

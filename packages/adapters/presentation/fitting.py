@@ -26,7 +26,7 @@ def shapes_on(page):
 
 def texts_on(page):
     for shape in shapes_on(page):
-        if shape.ShapeType == 'com.sun.star.drawing.TableShape':
+        if shape.ShapeType.endswith('.TableShape'):
             table = shape.Model
             yield from (table.getCellByPosition(column, row) for column in range(table.Columns.Count) for row in range(table.Rows.Count))
         elif getattr(shape, 'String', ''):
