@@ -72,6 +72,15 @@ def fitted_shapes(part):
             yield shape
 
 
+def stretched_lines(part):
+    """In texts with two straight edges the office would stretch each line that somebody has ended, however short: two words stood at its ends."""
+    for line in part.iter('a:p'):
+        look = find(line, 'a:pPr')
+        if look is not None and look.get('algn') == 'just' and find(line, 'a:br') is not None:
+            look.set('algn', 'r' if look.get('rtl') in YES else 'l')
+            yield line
+
+
 def lost_spaces(part):
     """Decks from Google Slides have one above the first paragraph, too: texts stood too high. Google itself has left it out since it writes
     "ahyp" at the top of its slides, and pictures covered titles that stood lower. PowerPoint shows it, and saves slides without that."""

@@ -39,7 +39,7 @@ from shapes import (
     upright_pictures,
     written_hints,
 )
-from spaces import close_paragraphs, empty_lines, fitted_shapes, growing_frames, kept_edges, lost_spaces, lowered_texts, whole_lines
+from spaces import close_paragraphs, empty_lines, fitted_shapes, growing_frames, kept_edges, lost_spaces, lowered_texts, stretched_lines, whole_lines
 from symbols import (
     high_bullets,
     missing_numbers,
@@ -101,6 +101,7 @@ FAULTS = (
     lost_spaces,
     kept_edges,
     fitted_shapes,
+    stretched_lines,
     whole_lines,
     close_paragraphs,
     black_letters,

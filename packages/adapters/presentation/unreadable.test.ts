@@ -240,6 +240,10 @@ const FAULTS = {
     '<a:r><a:rPr><a:latin typeface="微软雅黑" /><a:ea typeface="微软雅黑" /></a:rPr><a:t>  </a:t></a:r>',
     '<a:r><a:rPr><a:latin typeface="微软雅黑" /><a:ea typeface="Wide as Microsoft YaHei" /></a:rPr><a:t>  </a:t></a:r>',
   ],
+  'a line that somebody has ended in a text with straight edges': [
+    '<a:p><a:pPr algn="just" /><a:r><a:t>On</a:t></a:r><a:br /></a:p><a:p><a:pPr algn="just" /></a:p>',
+    '<a:p><a:pPr algn="l" /><a:r><a:t>On</a:t></a:r><a:br /></a:p><a:p><a:pPr algn="just" /></a:p>',
+  ],
   'a word that just fits its shape': [
     '<p:sp><p:txBody><a:bodyPr /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
     '<p:sp><p:txBody><a:bodyPr lIns="-91440" rIns="-91440" /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
