@@ -65,7 +65,7 @@ class Deck:
                     if is_printed:
                         self.read_picture(name, package, unreadable.first_picture)
                 elif name.lower().endswith('.emf'):
-                    self.read_picture(name, package, unreadable.written_signs)
+                    self.read_picture(name, package, lambda drawing: unreadable.written_signs(unreadable.first_drawing(drawing)))
             self.slides = [self.answers[name] for name in slides_in(package)]
 
     def read(self, name, package, links, is_printed):

@@ -260,6 +260,22 @@ test('a quote that a drawing names by its place in a font is a quote', async () 
   ])
 })
 
+test('of a formula that is drawn twice the office gets the first drawing', async () => {
+  const within = (...bytes: number[]) =>
+    Buffer.from([0x08, 0x40, ...bytes, ...Array<number>(8).fill(0), 0x02, 0x10, 0xc0, 0xdb, 2, 0, 0, 0])
+  const [both, onlyNew] = [1, 0].map((kind) =>
+    Buffer.concat([Buffer.from('EMF+'), Buffer.from([0x01, 0x40, kind, 0]), within(1, 5)]),
+  )
+  const entries = {
+    'ppt/slides/slide1.xml': '<p:sld/>',
+    'ppt/media/image1.emf': both ?? '',
+    'ppt/media/image2.emf': onlyNew ?? '',
+  }
+  expect(await read({ slides: [{}], entries }, `[[name, b'EMF+' in part] for name, part in deck.changed.items()]`)).toEqual([
+    ['ppt/media/image1.emf', false],
+  ])
+})
+
 test('texts are as small as an office like ours has made them in a deck of its own', async () => {
   const slides = [{ text: 'Name:\tAda', isTitle: true, cell: 'Row' }]
   const own = { 'docProps/app.xml': '<Application>LibreOffice/7.4$Linux LibreOffice_project/40</Application>' }

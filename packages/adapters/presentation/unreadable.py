@@ -174,6 +174,12 @@ def first_picture(gif):
     return re.sub(rb'(!\xF9\x04.*?\0)!\xF9\x04.*', rb'\1;', gif, flags=re.DOTALL)
 
 
+def first_drawing(drawing):
+    """Some formulas have theirs twice, the second time as a drawing within the drawing. Newer offices would smear the letters of that over each other."""
+    has_both = b'\x01@\x01\0' in drawing and re.search(rb'\x08@.\x05.{8}\x02\x10\xC0\xDB\x02\0{3}', drawing, re.DOTALL)
+    return drawing.replace(b'EMF+', b'EMF-') if has_both else drawing
+
+
 def written_signs(drawing):
     """Visio draws dashes and quotes by their places in "Times New Roman" and "Arial". The office would take these for codes: "it’s" read "it¶s"."""
 
