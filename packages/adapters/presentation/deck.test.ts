@@ -231,9 +231,9 @@ test.each([
     '<a:tblPr><a:tableStyle styleId="{2D5ABB26-0587-4C30-8999-92F81FD0307C}" styleName="" /></a:tblPr>',
   ],
   [
-    'a picture is as clear as it should be',
-    '<p:blipFill><a:blip><a:alphaModFix amt="20000" /></a:blip><a:stretch /></p:blipFill>',
-    '<p:blipFill><a:blip><a:alphaModFix amt="20000" /></a:blip><a:srcRect l="10" /><a:stretch /></p:blipFill>',
+    'a picture keeps its shadow, and is as clear as it should be',
+    '<p:pic><p:blipFill><a:blip /></p:blipFill><p:spPr><a:effectLst><a:outerShdw /></a:effectLst></p:spPr></p:pic><p:pic><p:blipFill><a:blip><a:alphaModFix /></a:blip></p:blipFill></p:pic>',
+    '<p:pic><p:blipFill><a:blip><a:lum bright="1000" /></a:blip></p:blipFill><p:spPr><a:effectLst><a:outerShdw /></a:effectLst></p:spPr></p:pic><p:pic><p:blipFill><a:blip><a:lum bright="1000" /><a:alphaModFix /></a:blip></p:blipFill></p:pic>',
   ],
   ['a shape stays below its text', inSpace('perspectiveAbove', '900000'), inSpace('orthographicFront', '0')],
   [

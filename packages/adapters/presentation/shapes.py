@@ -98,13 +98,14 @@ def clear_pictures(part):
 
 
 def solid_pictures(part):
-    """Newer offices would print a whole JPEG that is nearly clear as nearly solid: nobody could read what stands on it. One that lacks a hair comes right."""
-    for picture in part.iter('p:blipFill'):
-        cut, clear = find(picture, 'a:srcRect'), find(picture, 'a:blip', 'a:alphaModFix')
-        if clear is not None and clear.get('amt', '100000') != '100000':
-            if cut is None:
-                picture.insert(1, cut := Element('a:srcRect'))
-            cut.attrib.setdefault('l', '10')
+    """Newer offices would print whole JPEGs that are nearly clear as nearly solid, so that nobody could read what stands on them, and pictures without their
+    shadows. Both come right where a picture is a hair brighter."""
+    for picture in part.iter('p:pic'):
+        look, shadow = find(picture, 'p:blipFill', 'a:blip'), find(picture, 'p:spPr', 'a:effectLst', 'a:outerShdw')
+        if look is not None and (shadow is not None or find(look, 'a:alphaModFix') is not None):
+            if (light := find(look, 'a:lum')) is None:
+                look.insert(0, light := Element('a:lum'))
+            light.attrib.setdefault('bright', '1000')
             yield picture
 
 
