@@ -20,13 +20,17 @@ def grey_pictures(part):
 
 
 def dark_pictures(part):
-    """Those that fill shapes and were washed out, like the wall of "Badge": black titles could not be read on them. Two colours do the same."""
-    for shape in part.iter('p:spPr'):
-        look = find(shape, 'a:blipFill', 'a:blip', 'a:lum')
+    """Those that fill shapes or slides and were washed out, like the wall of "Badge": black titles could not be read on them. Two colours do the same, and
+    behind slides all is white."""
+    for place in part.iter():
+        look = find(place, 'a:blipFill', 'a:blip', 'a:lum') if place.tag in ('p:spPr', 'p:bgPr') else None
         if look is not None and (look.get('bright'), look.get('contrast')) == ('70000', '-70000'):
-            look.tag, look.attrib = 'a:duotone', {}
-            look[:] = Element('a:srgbClr', val='CBCBCB'), Element('a:srgbClr', val='FFFFFF')
-            yield shape
+            if place.tag == 'p:bgPr':
+                look.tag, look.attrib = 'a:alphaModFix', {'amt': '20000'}
+            else:
+                look.tag, look.attrib = 'a:duotone', {}
+                look[:] = Element('a:srgbClr', val='CBCBCB'), Element('a:srgbClr', val='FFFFFF')
+            yield place
 
 
 def flat_areas(part):

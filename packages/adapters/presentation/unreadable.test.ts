@@ -336,6 +336,10 @@ const FAULTS = {
     '<p:spPr><a:blipFill><a:blip><a:lum bright="70000" contrast="-70000" /></a:blip></a:blipFill></p:spPr>',
     '<p:spPr><a:blipFill><a:blip><a:duotone><a:srgbClr val="CBCBCB" /><a:srgbClr val="FFFFFF" /></a:duotone></a:blip></a:blipFill></p:spPr>',
   ],
+  'a picture behind a slide that was washed out': [
+    '<p:bgPr><a:blipFill><a:blip><a:lum bright="70000" contrast="-70000" /></a:blip></a:blipFill></p:bgPr>',
+    '<p:bgPr><a:blipFill><a:blip><a:alphaModFix amt="20000" /></a:blip></a:blipFill></p:bgPr>',
+  ],
   'a picture that is cut': ['<a:srcRect l="215" r="37196" b="-3" />', '<a:srcRect l="215" r="37196" />'],
   'a picture that reaches beyond its shape, but not at each side': [
     '<a:fillRect l="-164266" t="1917" b="-93994" />',
