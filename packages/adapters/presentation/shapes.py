@@ -22,8 +22,8 @@ def grey_pictures(part):
 def dark_pictures(part):
     """Those that fill shapes or slides and were washed out, like the wall of "Badge": black titles could not be read on them. Two colours do the same, and
     behind slides all is white."""
-    for place in part.iter():
-        look = find(place, 'a:blipFill', 'a:blip', 'a:lum') if place.tag in ('p:spPr', 'p:bgPr') else None
+    for place in (*part.iter('p:spPr'), *part.iter('p:bgPr')):
+        look = find(place, 'a:blipFill', 'a:blip', 'a:lum')
         if look is not None and (look.get('bright'), look.get('contrast')) == ('70000', '-70000'):
             if place.tag == 'p:bgPr':
                 look.tag, look.attrib = 'a:alphaModFix', {'amt': '20000'}
