@@ -142,6 +142,15 @@ def high_headers(part, usual_size):
                     yield cell
 
 
+def upright_cells(part):
+    """Asian letters stand below each other in them. The office would put those of one font over those of another."""
+    for cell in part.iter('a:tc'):
+        look = find(cell, 'a:tcPr')
+        for letters in cell.iter('a:rPr') if look is not None and look.get('vert') == 'vert' else ():
+            letters[:] = [*(part for part in letters if part.tag != 'a:ea'), Element('a:ea', typeface='Noto Sans CJK JP')]
+            yield letters
+
+
 def high_corners(part):
     """A cell that takes the first rows together may fill them all. The office would forget the first one, and make the last one higher by that."""
     for row in (find(table, 'a:tr') for table in part.iter('a:tbl')):

@@ -60,6 +60,7 @@ from tables import (
     narrow_columns,
     tables_within_cells,
     uneven_rows,
+    upright_cells,
 )
 from texts import (
     black_footers,
@@ -130,6 +131,7 @@ FAULTS = (
     unseen_formulas,
     tables_within_cells,
     clear_lines,
+    upright_cells,
     mirrored_tables,
     dark_corners,
     hundreds_of_dots,

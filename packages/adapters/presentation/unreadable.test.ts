@@ -197,6 +197,10 @@ const FAULTS = {
     '<a:r><a:rPr><a:latin typeface="Wingdings 3" charset="2" /></a:rPr><a:t>z</a:t></a:r>',
     '<a:r><a:rPr><a:latin typeface="DejaVu Sans" /></a:rPr><a:t>◤</a:t></a:r>',
   ],
+  'letters below each other in a cell': [
+    '<a:tc><a:r><a:rPr><a:ea typeface="Meiryo UI" /></a:rPr></a:r><a:tcPr vert="vert" /></a:tc>',
+    '<a:tc><a:r><a:rPr><a:ea typeface="Noto Sans CJK JP" /></a:rPr></a:r><a:tcPr vert="vert" /></a:tc>',
+  ],
   'a sign among code': [
     '<a:p><a:r><a:rPr><a:latin typeface="Menlo" /></a:rPr><a:t>♙</a:t></a:r></a:p>',
     `<a:p><a:r><a:rPr>${['latin', 'ea', 'cs'].map((kind) => `<a:${kind} typeface="DejaVu Sans Mono" />`).join('')}</a:rPr><a:t>♙</a:t></a:r></a:p>`,
