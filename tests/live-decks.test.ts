@@ -116,17 +116,20 @@ test('a deck that runs live begins its film for the audience, is heard only whil
   await programShows(RED)
 })
 
-test('a deck that waits for its audience goes round by itself', async () => {
-  const { page } = studio
+/** How a deck of so many slides is to be shown. */
+function showing(slides: number, how: string) {
   const namespace = 'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"'
-  const link = (id: number, kind: string, target: string) =>
-    `<Relationship Id="rId${id}" Type="${OFFICE}/${kind}" Target="${target}"/>`
-  const links = [
-    link(1, 'slide', 'slides/slide1.xml'),
-    link(2, 'slide', 'slides/slide2.xml'),
-    link(3, 'slide', 'slides/slide3.xml'),
-    link(4, 'presProps', 'presProps.xml'),
-  ]
+  const link = (kind: string, target: string, index: number) =>
+    `<Relationship Id="rId${index + 1}" Type="${OFFICE}/${kind}" Target="${target}"/>`
+  const links = Array.from({ length: slides }, (_, index) => link('slide', `slides/slide${index + 1}.xml`, index))
+  return {
+    'ppt/presProps.xml': `<p:presentationPr ${namespace}>${how}</p:presentationPr>`,
+    'ppt/_rels/presentation.xml.rels': `<Relationships xmlns="${RELATIONS}">${links.join('')}${link('presProps', 'presProps.xml', slides)}</Relationships>`,
+  }
+}
+
+test('a deck that waits for its audience goes round by itself, with the slides that are chosen and not hidden', async () => {
+  const { page } = studio
   const extra = '<p:transition advTm="2000"/>'
   // Its text comes at a click.
   const timing = atClick(
@@ -134,16 +137,19 @@ test('a deck that waits for its audience goes round by itself', async () => {
     `<p:set><p:cBhvr><p:cTn dur="1"/><p:tgtEl><p:spTgt spid="2"/></p:tgtEl>
     <p:attrNameLst><p:attrName>style.visibility</p:attrName></p:attrNameLst></p:cBhvr><p:to><p:strVal val="visible"/></p:to></p:set>`,
   )
+  const chosen = [4, 1, 2, 3].map((slide) => `<p:sld r:id="rId${slide}"/>`)
   await writeTestDeck(join(folder, 'waiting.pptx'), {
     slides: [
       { colour: 'FF0000', text: 'Later', extra: extra + timing },
       { film: '../media/film.webm', extra: extra + PLAYS },
       { colour: '0000FF', extra },
+      { colour: '00FF00', isHidden: true },
+      { colour: '00FF00' },
     ],
+    style: `<p:custShowLst><p:custShow name="Hall" id="0"><p:sldLst>${chosen.join('')}</p:sldLst></p:custShow></p:custShowLst>`,
     entries: {
       'ppt/media/film.webm': makeShortFilm(),
-      'ppt/presProps.xml': `<p:presentationPr ${namespace}><p:showPr loop="1"/></p:presentationPr>`,
-      'ppt/_rels/presentation.xml.rels': `<Relationships xmlns="${RELATIONS}">${links.join('')}</Relationships>`,
+      ...showing(5, '<p:showPr loop="1"><p:custShow id="0"/></p:showPr>'),
     },
   })
   await dropFiles(page, [join(folder, 'waiting.pptx')])
@@ -152,6 +158,7 @@ test('a deck that waits for its audience goes round by itself', async () => {
   await card.locator('.is-prepared').waitFor()
   await card.locator('.media-preview').click()
   for (const colour of [BLUE, RED, WHITE, BLUE]) await stageShows('preview', colour)
+  await page.locator('.lyr-preview-panel').getByText('3 / 5').waitFor()
 })
 
 test('a film that is to begin at a click waits for it, also where another slide passes by itself', async () => {
@@ -224,10 +231,13 @@ test('the slide that is leaving never comes back where a press breaks its transi
   expect(isRed.lastIndexOf(true)).toBeLessThan(isRed.indexOf(false))
 })
 
-test('slides that pass by themselves begin to when they come on air', async () => {
+test('slides that pass by themselves begin to when they come on air, and none comes that is not to be shown', async () => {
   const { page } = studio
   const extra = '<p:transition advTm="1000"/>'
-  await writeTestDeck(join(folder, 'rehearsed.pptx'), { slides: ['FF0000', '0000FF'].map((colour) => ({ colour, extra })) })
+  await writeTestDeck(join(folder, 'rehearsed.pptx'), {
+    slides: ['00FF00', 'FF0000', '0000FF', '00FF00'].map((colour) => ({ colour, extra })),
+    entries: showing(4, '<p:showPr><p:sldRg st="2" end="3"/></p:showPr>'),
+  })
   await dropFiles(page, [join(folder, 'rehearsed.pptx')])
   const card = page.locator('.media-item:visible', { hasText: 'rehearsed' }).last()
   await card.locator('[data-material-control=prepare]').click()
@@ -240,7 +250,8 @@ test('slides that pass by themselves begin to when they come on air', async () =
   // Back on Preview it waits for its next audience.
   await page.locator('#sceneTake').click()
   await page.locator('#previewMeta', { hasText: 'rehearsed' }).waitFor()
-  await page.locator('.lyr-preview-panel').getByRole('button', { name: 'Предыдущая страница' }).click()
+  for (const name of ['Следующая страница', 'Предыдущая страница'])
+    await page.locator('.lyr-preview-panel').getByRole('button', { name }).click()
   await page.waitForTimeout(3000)
   await stageShows('preview', RED)
 })

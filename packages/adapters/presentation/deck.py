@@ -47,6 +47,7 @@ class Deck:
         self.table_styles = set()  # By the names that tables have for them.
         self.sizes_in_tables = {}  # Of letters that have none of their own, by master.
         self.has_moving_pictures = False
+        self.last_shown = None  # The slide with which its show ends, where others follow.
         self.is_own = False  # Written by such an office itself, which knows how high it has made its texts.
         with contextlib.suppress(Exception), zipfile.ZipFile(path) as package:
             with contextlib.suppress(KeyError):
@@ -54,7 +55,7 @@ class Deck:
             presentation = parse(package.read('ppt/presentation.xml'))
             self.style = find(presentation, 'p:defaultTextStyle')
             self.counts_from = presentation.get('firstSlideNum', '1')
-            self.shows = {show.get('id') for show in presentation.iter('p:custShow')}  # Of some slides.
+            self.shows = {show.get('id') for show in presentation.iter('p:custShow') for _ in show.iter('p:sld')}  # Of some slides.
             self.designs = {}  # The styles of layouts and masters.
             self.languages = Counter()  # Of the texts on slides.
             for name in sorted(package.namelist()):  # Designs come before the slides, and themes after them.
@@ -102,6 +103,7 @@ class Deck:
                 is_changed |= keep_colours(part, name, package)
             elif name == 'ppt/presProps.xml':
                 is_changed |= drop_lost_show(part, self.shows)
+                self.last_shown = next((int(some.get('end')) for some in part.iter('p:sldRg')), None)
             elif name == 'ppt/tableStyles.xml':
                 is_changed |= add_styles(part, self.table_styles)
         if is_changed:

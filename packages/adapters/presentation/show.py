@@ -83,8 +83,24 @@ def pages():
     return [document.DrawPages.getByIndex(index) for index in range(document.DrawPages.Count)]
 
 
+def choose_slides(last):
+    """Hides what the speaker doesn't want in his show, and tells the numbers of the others as they follow each other."""
+    show = document.Presentation
+    if show.CustomShow:
+        chosen = document.CustomPresentations.getByName(show.CustomShow)
+        slides = [chosen.getByIndex(index) for index in range(chosen.Count)]
+    else:
+        first = document.DrawPages.getByName(show.FirstPage).Number if show.FirstPage else 1
+        slides = pages()[first - 1 : last] or pages()
+    chosen = [slide.Number for slide in slides if slide.Visible] or [slide.Number for slide in slides]  # Without any the office would end.
+    for number, page in enumerate(pages(), 1):
+        if page.Visible != (number in chosen):
+            page.Visible = number in chosen
+    return chosen
+
+
 def open_deck(path):
-    global document
+    global document, numbers
     # Never hidden: starting the show of a hidden document kills the office. Decks without films are open sooner on a thread of their own.
     deck = Deck(path, office_version())
     document = among_windows(load, deck) if deck.may(has_films) else load(deck)
@@ -93,6 +109,8 @@ def open_deck(path):
         among_windows(keep_dots, deck.pages(document, may_have_signs))
     keep_times(pages(), deck.slides)
     show = document.Presentation
+    chosen = choose_slides(deck.last_shown)
+    show.FirstPage = ''
     show.IsFullScreen = show.IsShowAll = True
     show.IsMouseVisible = False
     show.AllowAnimations = deck.has_moving_pictures or deck.may(begins_by_itself)  # All of them begin with their slide, or none.
@@ -100,10 +118,11 @@ def open_deck(path):
         if page.Change == 1:  # Nobody clicks where slides pass by themselves.
             for step in next(iter(page.AnimationNode), []):
                 step.Begin = 0.0
-    for page in [] if show.IsEndless else reversed(pages()):
-        page.Change = 0  # No slide passes by itself to the black page behind the last one.
-        if page.Visible:
-            break
+    for page in [] if show.IsEndless else pages()[chosen[-1] - 1 :]:
+        if page.Number == chosen[-1] or not page.Visible:
+            page.Change = 0  # No slide passes by itself to the black page behind the last one.
+    # Only a show that begins with the first slide counts hidden ones, too.
+    numbers = chosen if show.CustomShow or chosen[0] > 1 else range(1, document.DrawPages.Count + 1)
     if not (show.IsEndless or show.IsAutomatic):
         passing.update(page.Number for page in pages() if page.Change == 1)
         show.IsAutomatic = True  # To the office this means that all slides wait for a click.
@@ -121,17 +140,8 @@ def begin():
 
 
 def start():
-    global controller, numbers
-    if not any(page.Visible for page in pages()):
-        for page in pages():  # The office would end.
-            page.Visible = True
-    # A show that can't begin with the first slide leaves out all hidden ones.
-    has_all = pages()[0].Visible
-    numbers = [number for number, page in enumerate(pages(), 1) if has_all or page.Visible]
-    if chosen := document.Presentation.CustomShow:  # The speaker wants only some slides.
-        show = document.CustomPresentations.getByName(chosen)
-        numbers = [show.getByIndex(index).Number for index in range(show.Count)]
-    first = next((page for page in pages() if page.Visible), document.DrawPages.getByIndex(0))
+    global controller
+    first = pages()[numbers[0] - 1]
     transition = first.TransitionType
     first.TransitionType = 0  # Nobody looks yet, and it may take seconds.
     begun = among_windows(begin)
