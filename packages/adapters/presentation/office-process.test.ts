@@ -123,19 +123,27 @@ test('a slide that hides the shapes of its design hides groups, too', async () =
   )
   const part = (kind: string, look: string, shapes: string) =>
     `<p:${kind} ${spaces.join(' ')} ${look}><p:cSld><p:spTree>${shapes}</p:spTree></p:cSld></p:${kind}>`
-  const link = (kind: string) => `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">
-    <Relationship Id="rId1" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${kind}" Target="../${kind}s/${kind}1.xml"/></Relationships>`
+  const links = (...targets: string[]) => {
+    const each = targets.map((target, index) => {
+      const kind = /[a-z]+/i.exec(target)?.[0].slice(0, -1)
+      return `<Relationship Id="rId${index + 1}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${kind}" Target="/ppt/${target}.xml"/>`
+    })
+    return `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${each.join('')}</Relationships>`
+  }
   const red = `<p:grpSp><p:sp><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="999999" cy="999999"/></a:xfrm><a:prstGeom prst="rect"/>
     <a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></p:spPr></p:sp></p:grpSp>`
   const withDesign = (look: string) =>
     drawing({
       slides: [{}],
+      style: '<p:sldMasterIdLst><p:sldMasterId r:id="rId2"/></p:sldMasterIdLst>',
       entries: {
+        'ppt/_rels/presentation.xml.rels': links('slides/slide1', 'slideMasters/slideMaster1'),
         'ppt/slides/slide1.xml': part('sld', look, ''),
-        'ppt/slides/_rels/slide1.xml.rels': link('slideLayout'),
+        'ppt/slides/_rels/slide1.xml.rels': links('slideLayouts/slideLayout1'),
         'ppt/slideLayouts/slideLayout1.xml': part('sldLayout', '', ''),
-        'ppt/slideLayouts/_rels/slideLayout1.xml.rels': link('slideMaster'),
+        'ppt/slideLayouts/_rels/slideLayout1.xml.rels': links('slideMasters/slideMaster1'),
         'ppt/slideMasters/slideMaster1.xml': part('sldMaster', '', red),
+        'ppt/slideMasters/_rels/slideMaster1.xml.rels': links('slideLayouts/slideLayout1'),
       },
     })
   expect(await withDesign('')).toContain('1 0 0 rg')
