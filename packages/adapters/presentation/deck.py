@@ -13,7 +13,8 @@ from fonts import keep_languages
 from formulas import forget_lost_pictures
 from handwriting import keep_handwriting
 from shapes import keep_colours
-from sizes import design_of, keep_sizes, styles_in
+from sizes import design_of, keep_sizes, texts_behind, texts_in
+from spaces import keep_first_lines
 from tables import add_styles
 from tabs import has_tabs, keep_tabs
 from texts import keep_numbers
@@ -56,7 +57,7 @@ class Deck:
             self.style = find(presentation, 'p:defaultTextStyle')
             self.counts_from = presentation.get('firstSlideNum', '1')
             self.shows = {show.get('id') for show in presentation.iter('p:custShow') for _ in show.iter('p:sld')}  # Of some slides.
-            self.designs = {}  # The styles of layouts and masters.
+            self.designs = {}  # The texts of layouts and masters.
             self.languages = Counter()  # Of the texts on slides.
             for name in sorted(package.namelist()):  # Designs come before the slides, and themes after them.
                 if DRAWN.fullmatch(name):
@@ -92,10 +93,12 @@ class Deck:
                     is_changed |= keep_numbers(part)
                 self.languages.update(letters.get('lang') for letters in part.iter('a:rPr'))
                 if not self.is_own:
-                    is_changed |= keep_sizes(part, name, package, self.designs, self.style, self.office_version)
+                    behind = texts_behind(name, package, self.designs)
+                    is_changed |= keep_sizes(part, behind, self.style, self.office_version)
                     is_changed |= keep_languages(part, name, package, self.designs, self.style)
+                    is_changed |= keep_first_lines(part, behind, self.style)
             elif name.startswith('ppt/slide') and not self.is_own:
-                self.designs[name] = styles_in(part)
+                self.designs[name] = texts_in(part)
                 for text in filter(has_tabs, part.iter('p:txBody')):
                     keep_tabs(text, [self.style], self.office_version)
                     is_changed = True

@@ -186,6 +186,24 @@ test('the space above the first line stays where PowerPoint shows it, and away i
   expect(await read({ slides: [{}, {}], entries }, '[*deck.changed]')).toEqual(['ppt/slides/slide1.xml'])
 })
 
+test('a text whose lines are far apart begins higher, by as much as its design leaves, unless it stands in the middle', async () => {
+  const shape = (place: string, text: string) =>
+    `<p:sp><p:nvSpPr><p:nvPr>${place}</p:nvPr></p:nvSpPr><p:txBody>${text}</p:txBody></p:sp>`
+  const [first, second] = ['<p:ph type="body" idx="1"/>', '<p:ph type="body" idx="2"/>']
+  const apart = '<a:lnSpc><a:spcPct val="150000"/></a:lnSpc>'
+  const own = `<a:bodyPr><a:spAutoFit/></a:bodyPr><a:p><a:pPr>${apart}</a:pPr><a:r><a:rPr sz="1000"/></a:r></a:p>`
+  const designed = '<a:bodyPr/><a:p/>'
+  const entries = {
+    'ppt/slides/slide1.xml': `<p:sld>${shape('', own)}${shape(first, designed)}${shape(second, designed)}</p:sld>`,
+    'ppt/slides/_rels/slide1.xml.rels': link('slideLayouts/slideLayout1'),
+    'ppt/slideLayouts/slideLayout1.xml': `<p:sldLayout>${shape(first, '<a:bodyPr tIns="20000"/>')}${shape(second, '<a:bodyPr anchor="ctr"/>')}</p:sldLayout>`,
+    'ppt/slideLayouts/_rels/slideLayout1.xml.rels': link('slideMasters/slideMaster1'),
+    'ppt/slideMasters/slideMaster1.xml': `<p:sldMaster><p:txStyles><p:bodyStyle><a:lvl1pPr>${apart}<a:defRPr sz="2000"/></a:lvl1pPr></p:bodyStyle></p:txStyles></p:sldMaster>`,
+  }
+  const edges = `[[frame.attrib for frame in parse(part).iter('a:bodyPr')] for part in changed]`
+  expect(await read({ slides: [{}], entries }, edges)).toEqual([[{ tIns: '20320', bIns: '71120' }, { tIns: '-30800' }, {}]])
+})
+
 test('tabs are counted from the edge of the frame, and those that indent the lines of a sentence do so wherever it breaks', async () => {
   const style = `<p:defaultTextStyle><a:lvl1pPr marL="300000" defTabSz="400000"/>
     <a:lvl2pPr marL="300000" defTabSz="400000"><a:tabLst><a:tab pos="900000" algn="r"/></a:tabLst></a:lvl2pPr>

@@ -106,7 +106,8 @@ def wide_hebrew_letters(part, languages):
 
 def keep_languages(slide, name, package, designs, usual):
     """Whether there were Greek, Russian or Vietnamese texts for which the theme names another font. PowerPoint takes that wherever a text says that it
-    has such a language, also for its digits. The other arguments are those of `keep_sizes`."""
+    has such a language, also for its digits. The designs hold the texts of all layouts and masters by name,
+    and `usual` is the style of the whole deck."""
 
     def script_of(letters):
         return LATIN_SCRIPTS.get(letters.get('lang', '')[:2])

@@ -22,9 +22,9 @@ def place_of(shape):
     return None if place is None else (place.get('type') in TITLES, place.get('idx', '0'))
 
 
-def styles_in(design):
-    """Those of a layout or master, by place. A master has one more for all titles, and one for all other places."""
-    styles = {place_of(shape): find(shape, 'p:txBody', 'a:lstStyle') for shape in design.iter('p:sp')}
+def texts_in(design):
+    """Those of a layout or master, by place. A master has a style for all titles, too, and one for all other places."""
+    styles = {place_of(shape): find(shape, 'p:txBody') for shape in design.iter('p:sp')}
     return styles | {is_title: find(design, 'p:txStyles', kind) for is_title, kind in ((True, 'p:titleStyle'), (False, 'p:bodyStyle'))}
 
 
@@ -65,26 +65,33 @@ def make_smaller(text, scale, closer):
             share.set('val', str(round(1000 * (percent(share.get('val')) - closer))))
 
 
+def texts_behind(slide, package, texts):
+    """Those of its layout, and of its master. The others are those of all layouts and masters, by name."""
+    layout = design_of(package, slide, 'slideLayouts')
+    master = design_of(package, layout, 'slideMasters') if layout else ''
+    return texts.get(layout, {}), texts.get(master, {})
+
+
+def designs_of(shape, layout, master):
+    """The texts in its place there, the closest first."""
+    place = place_of(shape)
+    return [] if place is None else [layout.get(place), master.get((place[0], '0' if place[0] else '1'))]
+
+
 def styles_of(shape, layout, master, usual):
     """All that say how its text looks, the closest first."""
-    place = place_of(shape)
-    if place is None:
-        return [usual]
-    if find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph').get('type') in FOOTERS:
-        return [layout.get(place), usual]
-    is_title, _ = place
-    return [layout.get(place), master.get((is_title, '0' if is_title else '1')), master.get(is_title), usual]
+    own = [find(text, 'a:lstStyle') for text in designs_of(shape, layout, master)]
+    if own and find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph').get('type') in FOOTERS:
+        return [own[0], usual]
+    return [*own, master.get(place_of(shape)[0]), usual] if own else [usual]
 
 
-def keep_sizes(slide, name, package, designs, usual, office_version):
-    """Whether there were such texts, or tabs, which depend on the same styles. The designs hold those of all layouts and masters by name, and
-    `usual` is that of the whole deck."""
+def keep_sizes(slide, behind, usual, office_version):
+    """Whether there were such texts, or tabs, which depend on the same styles: on those of the texts behind them, and the usual one of the deck."""
     shapes = [shape for shape in slide.iter('p:sp') if is_smaller(find(shape, 'p:txBody')) or has_tabs(find(shape, 'p:txBody'))]
-    layout = design_of(package, name, 'slideLayouts') if shapes else ''
-    master = design_of(package, layout, 'slideMasters') if layout else ''
     for shape in shapes:
         text = find(shape, 'p:txBody')
-        styles = styles_of(shape, designs.get(layout, {}), designs.get(master, {}), usual)
+        styles = styles_of(shape, *behind, usual)
         keep_tabs(text, styles, office_version)
         if is_smaller(text):
             measure = find(text, 'a:bodyPr', 'a:normAutofit')

@@ -1,10 +1,12 @@
 """Where texts stand in their frames, and how far apart their paragraphs are, where the office would have it otherwise."""
 
 import re
+from collections import ChainMap
 from xml.etree.ElementTree import Element
 
 from elements import YES, find, parse, percent
-from tabs import BULLETS
+from sizes import designs_of, first, styles_of
+from tabs import BULLETS, looks_of
 
 LOOKS = {'a:pPr', *(f'a:lvl{number}pPr' for number in range(1, 10))}
 
@@ -91,34 +93,31 @@ def lost_spaces(part):
             yield text
 
 
-def lowered_texts(part):
-    """Where lines are far apart PowerPoint leaves out up to a fifth of one above the first, unless its text stands in the middle or below. The office
-    wouldn't: all of it came lower."""
-    style = find(part, 'p:txStyles', 'p:bodyStyle', 'a:lvl1pPr')
-    for shape in part.iter('p:sp'):
-        text, place = find(shape, 'p:txBody'), find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph')
-        frame, kind = find(text, 'a:bodyPr'), '' if place is None else place.get('type', 'body')
-        if frame is None or frame.get('vert', 'horz') != 'horz':
+def keep_first_lines(slide, behind, usual):
+    """Whether there were lines far apart. There PowerPoint leaves out up to a fifth of one above the first, unless its text stands in the middle or below.
+    The office wouldn't: all of it came lower. The other arguments are those of `keep_sizes`."""
+    is_changed = False
+    for shape in slide.iter('p:sp'):
+        text, line = find(shape, 'p:txBody'), find(shape, 'p:txBody', 'a:p')
+        if line is None:
             continue
-        is_above = frame.get('anchor', 't' if kind in ('', 'body') else '') == 't'
-        own, measure = find(text, 'a:p', 'a:pPr', 'a:lnSpc'), find(frame, 'a:normAutofit')
-        is_as_designed = is_above and own is None and (measure is None or 'lnSpcReduction' not in measure.attrib)
-        if kind in ('body', 'subTitle') and 'tIns' not in frame.attrib and not is_as_designed:
-            frame.set('tIns', '45720')  # That of the master may be less now.
-            yield text
-        if not is_above:
+        frames = (find(own, 'a:bodyPr') for own in (text, *designs_of(shape, *behind)))
+        frame = ChainMap(*(own.attrib for own in frames if own is not None))
+        if (frame.get('vert', 'horz'), frame.get('anchor', 't')) != ('horz', 't'):
             continue
-        spacing, letters = find(text, 'a:p', 'a:pPr', 'a:lnSpc', 'a:spcPct'), find(text, 'a:p', 'a:r', 'a:rPr')
-        if style is not None and kind == 'body':
-            spacing, letters = find(style, 'a:lnSpc', 'a:spcPct'), find(style, 'a:defRPr')
-        if None in (spacing, letters) or kind and letters.get('sz') is None:
-            continue
-        less = 127 * int(letters.get('sz', 1800)) * min(0.2, 0.012 * (percent(spacing.get('val')) - 100))
+        looks = looks_of(line, text, styles_of(shape, *behind, usual))
+        # Google makes lines higher whose bullets are larger than their letters: texts whose design alone sets them apart stand best as they are.
+        closest = looks[:1] if frame.get('spcFirstLastPara') in YES else looks
+        share = find(first((find(look, 'a:lnSpc') for look in closest), None), 'a:spcPct')
+        letters = find(line, 'a:r', 'a:rPr'), *(find(look, 'a:defRPr') for look in looks)
+        size = first((look.get('sz') for look in letters if look is not None), 1800)
+        less = 0 if share is None else 127 * int(size) * min(0.2, 0.006 * (percent(share.get('val')) - 100))
         if less > 0:
-            frame.set('tIns', str(round(int(frame.get('tIns', 45_720)) - less)))
-            if find(frame, 'a:spAutoFit') is not None:  # It stays as high.
-                frame.set('bIns', str(round(int(frame.get('bIns', 45_720)) + less)))
-            yield text
+            frame['tIns'] = str(round(int(frame.get('tIns', 45_720)) - less))
+            if find(text, 'a:bodyPr', 'a:spAutoFit') is not None:  # It stays as high.
+                frame['bIns'] = str(round(int(frame.get('bIns', 45_720)) + less))
+            is_changed = True
+    return is_changed
 
 
 def empty_lines(part):

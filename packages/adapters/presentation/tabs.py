@@ -23,14 +23,20 @@ def is_indented(text):
     return len(lines[-1]) > LONG_LINE or lines[-1].strip()[:1].islower()  # Else it is a number, or a name, in a column of its own.
 
 
+def looks_of(paragraph, text, styles):
+    """What it says of itself, and what its text and all styles say of its level. The closest comes first."""
+    own = find(paragraph, 'a:pPr')
+    level = 'a:lvl1pPr' if own is None else f"a:lvl{int(own.get('lvl', 0)) + 1}pPr"
+    return [look for look in (own, *(find(style, level) for style in (find(text, 'a:lstStyle'), *styles))) if look is not None]
+
+
 def keep_tabs(text, styles, office_version):
     """They are counted from the edge of the frame, and where the deck names no places they are as far apart as it says. The office counts them
     from where the paragraph begins, newer ones only where it has no bullet. The closest style comes first."""
     for paragraph in filter(has_tabs, text.iter('a:p')):
         if (look := find(paragraph, 'a:pPr')) is None:
             paragraph.insert(0, look := Element('a:pPr'))
-        level = f"a:lvl{int(look.get('lvl', 0)) + 1}pPr"
-        looks = [style for style in (look, *(find(style, level) for style in (find(text, 'a:lstStyle'), *styles))) if style is not None]
+        looks = looks_of(paragraph, text, styles)
         numbers = ChainMap(*(style.attrib for style in looks))
         start, distance = int(numbers.get('marL', 0)), int(numbers.get('defTabSz', 0)) or INCH
         bullet = next((part.tag for style in looks for part in style if part.tag in BULLETS), 'a:buNone')

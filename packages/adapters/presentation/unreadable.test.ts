@@ -270,10 +270,6 @@ const FAULTS = {
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="1000" />${paragraph}</p:txBody>`,
     `<p:txBody><a:bodyPr spcFirstLastPara="1" tIns="26400" />${paragraph}</p:txBody>`,
   ],
-  'lines that are far apart': ['', ' tIns="-5080"'].map(
-    (edge) =>
-      `<p:sp><p:txBody><a:bodyPr${edge} /><a:p><a:pPr><a:lnSpc><a:spcPct val="150000" /></a:lnSpc></a:pPr><a:r><a:rPr sz="2000" /></a:r></a:p></p:txBody></p:sp>`,
-  ),
   'an empty line within a list': [
     `<p:txBody>${item}<a:p><a:pPr lvl="1"><a:buChar char="-" /></a:pPr><a:endParaRPr sz="1500" /></a:p>${item}</p:txBody>`,
     `<p:txBody>${item}<a:p><a:pPr lvl="1"><a:buNone /></a:pPr><a:r><a:rPr sz="1500" /><a:t> </a:t></a:r></a:p>${item}</p:txBody>`,
