@@ -81,8 +81,8 @@ def write_settings():
 def launch():
     return subprocess.Popen(
         [program, f'-env:UserInstallation={profile.as_uri()}', f'--accept=pipe,name={pipe};urp', '--nologo', '--nodefault', '--norestore', *switches],
-        # It runs files of ours, and may not find the system's own Python otherwise.
-        env=os.environ | {'PYTHONPATH': ':'.join(sys.path), 'PYTHONDONTWRITEBYTECODE': '1'},
+        # It runs a file of ours, and may not find the system's own Python otherwise. Without the folder of this script: extensions may have "fonts", too.
+        env=os.environ | {'PYTHONPATH': ':'.join(sys.path[1:]), 'PYTHONDONTWRITEBYTECODE': '1'},
         stdin=subprocess.DEVNULL,
         stdout=subprocess.DEVNULL,
         stderr=subprocess.DEVNULL,
