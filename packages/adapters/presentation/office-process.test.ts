@@ -91,11 +91,11 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
 })
 
 /** What the first page draws, in the language of PDF. */
-async function drawing(deck: TestDeck): Promise<string> {
+async function drawing(deck: TestDeck, printer = office): Promise<string> {
   const path = join(folder, 'drawing.pptx')
   const pdf = join(folder, 'drawing.pdf')
   await writeTestDeck(path, deck)
-  await office.ask('export', { path, pdf }, patient)
+  await printer.ask('export', { path, pdf }, patient)
   const content = readFileSync(pdf)
   return inflateSync(content.subarray(content.indexOf('stream\n') + 'stream\n'.length)).toString()
 }
@@ -427,6 +427,17 @@ test('an office starts although an old font has a garbled name', async () => {
   await writeFile(join(folder, 'fonts/old.t1'), font)
   const own = await startOffice({ office: await requireOffice(), environment: { XDG_DATA_HOME: folder } })
   await own.end()
+})
+
+test('an office that cannot run Python itself prints all the same, and letters only stay too wide', async () => {
+  await writeFile(join(folder, 'pythonloader.py'), 'raise ImportError')
+  const own = await startOffice({
+    office: await requireOffice(),
+    environment: { PYUNO_LOADER_PYTHONPATH: pathToFileURL(folder).href },
+  })
+  const content = await drawing({ slides: [{ text: tooWide(1) }] }, own)
+  await own.end()
+  expect(new Set(Array.from(content.matchAll(/(\S+) T[dm]/g), ([, height]) => height)).size).toBe(2)
 })
 
 test('an office that is killed says so to whoever waits for it, and nothing of it stays', async () => {
