@@ -8,6 +8,7 @@ from xml.etree.ElementTree import Element
 from elements import find, parse
 from letters import MADE, MORE_LETTERS, ONLY_LATIN
 from sizes import design_of, first, styles_of
+from tabs import looks_of
 
 WEIGHTS = {'100': ' Thin', '200': ' ExtraLight', '300': ' Light', '500': ' Medium', '600': ' SemiBold', '800': ' ExtraBold', '900': ' Black'}
 FROM_ELSEWHERE = re.compile('[^+]*-|CM|JetBrains')  # Web pages and PDF files, those of LaTeX, and editors that keep their letters to themselves.
@@ -121,8 +122,8 @@ def keep_languages(slide, name, package, designs, usual):
     others = {(kind, font.get('script')): font.get('typeface') for kind, tag in kinds for fonts in theme.iter(tag) for font in fonts}
     is_changed = False
     for shape in (*slide.iter('p:sp'), *slide.iter('a:tbl')):
-        styles = find(shape, 'p:txBody', 'a:lstStyle'), *styles_of(shape, designs.get(layout, {}), designs.get(master, {}), usual)
-        fonts = [find(style, 'a:lvl1pPr', 'a:defRPr', 'a:latin') for style in styles]
+        text, styles = find(shape, 'p:txBody'), styles_of(shape, designs.get(layout, {}), designs.get(master, {}), usual)
+        fonts = [find(look, 'a:defRPr', 'a:latin') for look in looks_of(None, text, styles)]
         for letters in shape.iter('a:rPr'):
             own = find(letters, 'a:latin')
             other = script_of(letters) and others.get((first((own, *fonts), {}).get('typeface'), script_of(letters)))

@@ -54,8 +54,7 @@ def whole_lines(part):
         lines = [''.join(letters.text or '' for letters in line.iter('a:t')).strip() for line in text.iter('a:p')]
         are_words = not any(re.search(r'[\s\u2E80-\uFFEF]', line) for line in lines)  # Asian lines break anywhere.
         if any(lines) and (are_words or len(lines) == 1 and has_room_for_one(shape)):
-            looks = find(text, 'a:p', 'a:pPr'), find(text, 'a:lstStyle', 'a:lvl1pPr')
-            sides = ENDS.get(next((look.get('algn') for look in looks if look is not None and look.get('algn')), 'l'), ())
+            sides = ENDS.get(first((look.get('algn') for look in looks_of(find(text, 'a:p'), text)), 'l'), ())
             for side in sides:
                 more = 182_880 if are_words else int(find(shape, 'p:spPr', 'a:xfrm', 'a:ext').get('cx')) // 20 // len(sides)
                 frame.set(side, str(int(frame.get(side, 91_440)) - more))

@@ -8,6 +8,8 @@ from xml.etree.ElementTree import Element
 
 from elements import YES, find, parse, percent
 from shapes import narrow
+from sizes import first
+from tabs import looks_of
 
 WIDTH = 70  # Of a letter of a hundredth of a point: a bit more than half of its height.
 NARROW = 50  # Hardly any text has narrower ones.
@@ -32,8 +34,8 @@ def uneven_rows(part, usual_size):
         for paragraph in text.iter('a:p'):
             letters = [*paragraph.iter('a:rPr')] or paragraph.iter('a:endParaRPr')
             # Some programs write here what letters without a size have.
-            styles = find(paragraph, 'a:pPr', 'a:defRPr'), find(text, 'a:lstStyle', 'a:lvl1pPr', 'a:defRPr')
-            usual = next((style.get('sz') for style in styles if style is not None and style.get('sz')), usual_size)
+            styles = (find(look, 'a:defRPr') for look in looks_of(paragraph, text))
+            usual = first((style.get('sz') for style in styles if style is not None), usual_size)
             sizes = {int(look.get('sz', usual)) for look in letters} or {int(usual)}
             spacing = find(paragraph, 'a:pPr', 'a:lnSpc')
             share = 100 if spacing is None else percent(spacing[0].get('val'))

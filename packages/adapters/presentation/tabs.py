@@ -23,8 +23,8 @@ def is_indented(text):
     return len(lines[-1]) > LONG_LINE or lines[-1].strip()[:1].islower()  # Else it is a number, or a name, in a column of its own.
 
 
-def looks_of(paragraph, text, styles):
-    """What it says of itself, and what its text and all styles say of its level. The closest comes first."""
+def looks_of(paragraph, text, styles=()):
+    """What it says of itself, and what its text and the styles say of its level. The closest comes first."""
     own = find(paragraph, 'a:pPr')
     level = 'a:lvl1pPr' if own is None else f"a:lvl{int(own.get('lvl', 0)) + 1}pPr"
     return [look for look in (own, *(find(style, level) for style in (find(text, 'a:lstStyle'), *styles))) if look is not None]
