@@ -204,6 +204,8 @@ test('a text whose lines are far apart begins higher, by as much as its design l
   expect(await read({ slides: [{}], entries }, edges)).toEqual([[{ tIns: '20320', bIns: '71120' }, { tIns: '-30800' }, {}]])
 })
 
+const WIDE_SLIDE = 12_192_000
+
 test('tabs are counted from the edge of the frame, and those that indent the lines of a sentence do so wherever it breaks', async () => {
   const style = `<p:defaultTextStyle><a:lvl1pPr marL="300000" defTabSz="400000"/>
     <a:lvl2pPr marL="300000" defTabSz="400000"><a:tabLst><a:tab pos="900000" algn="r"/></a:tabLst></a:lvl2pPr>
@@ -222,6 +224,8 @@ test('tabs are counted from the edge of the frame, and those that indent the lin
     ['400000'],
     usual,
   ])
+  const farthest = `max(int(tab.get('pos')) for part in changed for tab in parse(part).iter('a:tab'))`
+  expect(await read({ slides: [{ text: 'Name:\tAda' }], style }, farthest)).toBeGreaterThan(WIDE_SLIDE)
 })
 
 test('newer offices keep the space above an empty last line', async () => {
