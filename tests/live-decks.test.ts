@@ -233,7 +233,7 @@ test('the slide that is leaving never comes back where a press breaks its transi
 
 test('slides that pass by themselves begin to when they come on air, and none comes that is not to be shown', async () => {
   const { page } = studio
-  const extra = '<p:transition advTm="1000"/>'
+  const extra = '<p:transition advTm="5000"/>'
   await writeTestDeck(join(folder, 'rehearsed.pptx'), {
     slides: ['00FF00', 'FF0000', '0000FF', '00FF00'].map((colour) => ({ colour, extra })),
     entries: showing(4, '<p:showPr><p:sldRg st="2" end="3"/></p:showPr>'),
@@ -243,7 +243,7 @@ test('slides that pass by themselves begin to when they come on air, and none co
   await card.locator('[data-material-control=prepare]').click()
   await card.locator('.is-prepared').waitFor()
   await card.locator('.media-preview').click()
-  await page.waitForTimeout(3000)
+  await page.waitForTimeout(6000)
   await stageShows('preview', RED)
   await page.locator('#sceneTake').click()
   await programShows(BLUE)
@@ -252,6 +252,12 @@ test('slides that pass by themselves begin to when they come on air, and none co
   await page.locator('#previewMeta', { hasText: 'rehearsed' }).waitFor()
   for (const name of ['Следующая страница', 'Предыдущая страница'])
     await page.locator('.lyr-preview-panel').getByRole('button', { name }).click()
-  await page.waitForTimeout(3000)
+  await stageShows('preview', RED)
+  // Its time has begun to run when it leaves again.
+  await page.locator('#sceneTake').click()
+  await programShows(RED)
+  await page.locator('#sceneTake').click()
+  await page.locator('#previewMeta', { hasText: 'rehearsed' }).waitFor()
+  await page.waitForTimeout(6000)
   await stageShows('preview', RED)
 })

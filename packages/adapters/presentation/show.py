@@ -242,10 +242,23 @@ def click_back():
     return state()
 
 
-def hold(wanted=True):
+def let_pass(wanted):
+    if passing:  # Some speakers turn all slides themselves, whatever times these have.
+        controller.getSlideShow().setProperty(*values(ForceManualAdvance=not wanted))
+
+
+def hold():
     """Slides that pass by themselves wait while nobody sees them: otherwise the next speaker's deck would stand anywhere by the time he begins."""
-    if passing:
-        controller.getSlideShow().setProperty(*values(ForceManualAdvance=wanted))
+
+    def stop_time():
+        index = controller.getCurrentSlideIndex()
+        number = numbers[index]
+        # What has begun to run ends only with its slide. One with films or effects stays as it is: an audience may still see it fade away.
+        if number in passing - playing and not any(next(iter(pages()[number - 1].AnimationNode), [])):
+            show_at_once(index)
+
+    let_pass(False)
+    among_windows(stop_time)
     return state()
 
 
@@ -261,7 +274,7 @@ def replay():
         if (has_film or number in passing) and not audience.has_clicked:
             show_at_once(index)
 
-    hold(False)
+    let_pass(True)
     among_windows(begin_anew)
     return state()
 
