@@ -401,11 +401,3 @@ def keep_colours(diagram, name, package):
             letters.append(colours[0])
             is_changed = True
     return is_changed
-
-
-def narrow_diagrams(part):
-    """PowerPoint makes their letters as large as there is room. The office would break a name that fills its line."""
-    for text in part.iter('dsp:txBody'):
-        frame = find(text, 'a:bodyPr')
-        frame.set('rIns', str(int(frame.get('rIns', 91_440)) - 6350))
-        yield frame

@@ -61,6 +61,16 @@ def whole_lines(part):
             yield frame
 
 
+def narrow_frames(part):
+    """PowerPoint makes columns as wide as their longest word after a double click, and letters in diagrams as large as there is room. The office would
+    break a word that just fits."""
+    edges = [(cell, 'marR') for cell in part.iter('a:tcPr') if cell.get('vert', 'horz') == 'horz']
+    edges += [(find(text, 'a:bodyPr'), 'rIns') for text in part.iter('dsp:txBody')]
+    for frame, edge in edges:
+        frame.set(edge, str(max(0, int(frame.get(edge, 91_440)) - 6350)))
+        yield frame
+
+
 def fitted_shapes(part):
     """PowerPoint has made them as large as their texts. Where a line may be longer than its shape newer offices would break it, and older ones move it.
     In a place of the design, as with pasted code, the shape would become as high as the design's text, and one with empty lines as high as these."""

@@ -163,14 +163,6 @@ def high_corners(part):
                 yield look
 
 
-def narrow_columns(part):
-    """A double click makes a column as wide as its longest word. The office would break a word that just fits."""
-    for look in part.iter('a:tcPr'):
-        if look.get('vert', 'horz') == 'horz':
-            look.set('marR', str(max(0, int(look.get('marR', 91_440)) - 2540)))
-            yield look
-
-
 def picture_behind(table):
     """PowerPoint's own one of a table with formulas, and its frame, which is a little larger. Their cells are windows on it."""
     widths, heights = ([int(line.get(size)) for line in table.iter(kind)] for kind, size in (('a:gridCol', 'w'), ('a:tr', 'h')))

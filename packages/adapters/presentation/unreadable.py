@@ -26,7 +26,6 @@ from shapes import (
     moved_lights,
     moving_arrows,
     narrow_arrows,
-    narrow_diagrams,
     plain_films,
     shifted_texts,
     solid_pictures,
@@ -39,7 +38,7 @@ from shapes import (
     upright_pictures,
     written_hints,
 )
-from spaces import close_paragraphs, empty_lines, fitted_shapes, growing_frames, kept_edges, lost_spaces, stretched_lines, whole_lines
+from spaces import close_paragraphs, empty_lines, fitted_shapes, growing_frames, kept_edges, lost_spaces, narrow_frames, stretched_lines, whole_lines
 from symbols import (
     high_bullets,
     missing_numbers,
@@ -57,7 +56,6 @@ from tables import (
     high_headers,
     low_first_lines,
     mirrored_tables,
-    narrow_columns,
     tables_within_cells,
     uneven_rows,
     upright_cells,
@@ -139,7 +137,6 @@ FAULTS = (
     dyed_texts,
     missing_shadows,
     unwanted_shadows,
-    narrow_diagrams,
     late_axes,
     thick_rings,
     missing_glows,
@@ -155,7 +152,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     """Whether there was something to mend. The size is that of letters that have none of their own, the languages are those on all slides. In a deck
     that such an office has written itself texts and rows are as high as it makes them."""
     sized = (partial(fault, usual_size=usual_size) for fault in (high_headers, uneven_rows))
-    others = () if is_own else (growing_frames, empty_lines, high_corners, narrow_columns, numbers_that_go_on, *sized)
+    others = () if is_own else (growing_frames, empty_lines, high_corners, narrow_frames, numbers_that_go_on, *sized)
     faults = [partial(unnamed_fonts, languages=languages), doubled_breaks, *others, *FAULTS]
     if office_version < 24:
         faults += high_capitals, flat_backgrounds

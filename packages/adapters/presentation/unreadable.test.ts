@@ -313,7 +313,7 @@ const FAULTS = {
     '<a:tbl><a:tr h="90000"><a:tc rowSpan="2"><a:tcPr marR="0" anchor="ctr" /></a:tc></a:tr></a:tbl>',
     '<a:tbl><a:tr h="90000"><a:tc rowSpan="2"><a:tcPr marR="0" anchor="ctr" marT="720" marB="720" /></a:tc></a:tr></a:tbl>',
   ],
-  'a word that fills its column': ['<a:tcPr /><a:tcPr marR="0" />', '<a:tcPr marR="88900" /><a:tcPr marR="0" />'],
+  'a word that fills its column': ['<a:tcPr /><a:tcPr marR="0" />', '<a:tcPr marR="85090" /><a:tcPr marR="0" />'],
   'small capitals': ['<a:rPr sz="2000" cap="small" />', '<a:rPr sz="1600" cap="small" />'],
   'a coloured shape without height': [
     '<p:sp><p:spPr><a:xfrm><a:ext cx="9" cy="0" /></a:xfrm><a:gradFill rotWithShape="1"><a:gsLst /></a:gradFill></p:spPr></p:sp>',
