@@ -45,7 +45,7 @@ def has_room_for_one(shape):
 
 def whole_lines(part):
     """A single word mostly fits its shape, and so does a line where there is room for one. Where its letters come a little wider a word may end as far
-    beyond as it would usually end before, and a line by a twentieth: "Login" lost its last letter to a second one."""
+    beyond as it would usually end before, and a line by a fiftieth: "Login" lost its last letter to a second one."""
     for shape in part.iter('p:sp'):
         text, style = find(shape, 'p:txBody'), find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph')
         frame = find(text, 'a:bodyPr')
@@ -56,7 +56,7 @@ def whole_lines(part):
         if any(lines) and (are_words or len(lines) == 1 and has_room_for_one(shape)):
             sides = ENDS.get(first((look.get('algn') for look in looks_of(find(text, 'a:p'), text)), 'l'), ())
             for side in sides:
-                more = 182_880 if are_words else int(find(shape, 'p:spPr', 'a:xfrm', 'a:ext').get('cx')) // 20 // len(sides)
+                more = 182_880 if are_words else int(find(shape, 'p:spPr', 'a:xfrm', 'a:ext').get('cx')) // 50 // len(sides)
                 frame.set(side, str(int(frame.get(side, 91_440)) - more))
             yield frame
 

@@ -252,7 +252,7 @@ const FAULTS = {
     '<p:sp><p:txBody><a:bodyPr /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
     '<p:sp><p:txBody><a:bodyPr lIns="-91440" rIns="-91440" /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
   ],
-  'a line that just fits its shape': [withRoom(20, ''), withRoom(20, ' rIns="41440"')],
+  'a line that just fits its shape': [withRoom(20, ''), withRoom(20, ' rIns="71440"')],
   'a line in a shape that has room for two': [withRoom(50, ''), withRoom(50, '')],
   'a word in the middle of the room that its shape leaves': [
     '<p:sp><p:txBody><a:bodyPr lIns="500000" /><a:lstStyle><a:lvl1pPr algn="ctr" /></a:lstStyle><a:p><a:r><a:t>02</a:t></a:r></a:p></p:txBody></p:sp>',
