@@ -73,7 +73,8 @@ class ShowWatch(unohelper.Base, XDocumentEventListener):
 
 audience = Audience()
 document = controller = None
-numbers = []  # Of the slides, as the show counts them.
+chosen = []  # The numbers of the slides that belong to the show.
+numbers = []  # Of all that can come, as the show counts them.
 passing = set()  # Those of slides that pass by themselves as soon as somebody sees them.
 playing = set()  # The numbers of slides that may have films or songs.
 
@@ -87,20 +88,20 @@ def choose_slides(last):
     """Hides what the speaker doesn't want in his show, and tells the numbers of the others as they follow each other."""
     show = document.Presentation
     if show.CustomShow:
-        chosen = document.CustomPresentations.getByName(show.CustomShow)
-        slides = [chosen.getByIndex(index) for index in range(chosen.Count)]
+        some = document.CustomPresentations.getByName(show.CustomShow)
+        slides = [some.getByIndex(index) for index in range(some.Count)]
     else:
         first = document.DrawPages.getByName(show.FirstPage).Number if show.FirstPage else 1
         slides = pages()[first - 1 : last] or pages()
-    chosen = [slide.Number for slide in slides if slide.Visible] or [slide.Number for slide in slides]  # Without any the office would end.
+    shown = [slide.Number for slide in slides if slide.Visible] or [slide.Number for slide in slides]  # Without any the office would end.
     for number, page in enumerate(pages(), 1):
-        if page.Visible != (number in chosen):
-            page.Visible = number in chosen
-    return chosen
+        if page.Visible != (number in shown):
+            page.Visible = number in shown
+    return shown
 
 
 def open_deck(path):
-    global document, numbers
+    global document, chosen, numbers
     # Never hidden: starting the show of a hidden document kills the office. Decks without films are open sooner on a thread of their own.
     deck = Deck(path, office_version())
     document = among_windows(load, deck) if deck.may(has_films) else load(deck)
@@ -110,7 +111,11 @@ def open_deck(path):
     keep_times(pages(), deck.slides)
     show = document.Presentation
     chosen = choose_slides(deck.last_shown)
-    show.FirstPage = ''
+    if show.IsEndless:
+        show.FirstPage = ''  # Each further round would begin with the first slide of the deck.
+    # Only a show that begins with that one, or with one that is named, counts hidden ones, too.
+    has_all = not show.CustomShow and (chosen[0] == 1 or bool(show.FirstPage))
+    numbers = range(1, document.DrawPages.Count + 1) if has_all else chosen
     show.IsFullScreen = show.IsShowAll = True
     show.IsMouseVisible = False
     show.AllowAnimations = deck.has_moving_pictures or deck.may(begins_by_itself)  # All of them begin with their slide, or none.
@@ -121,8 +126,6 @@ def open_deck(path):
     for page in [] if show.IsEndless else pages()[chosen[-1] - 1 :]:
         if page.Number == chosen[-1] or not page.Visible:
             page.Change = 0  # No slide passes by itself to the black page behind the last one.
-    # Only a show that begins with the first slide counts hidden ones, too.
-    numbers = chosen if show.CustomShow or chosen[0] > 1 else range(1, document.DrawPages.Count + 1)
     if not (show.IsEndless or show.IsAutomatic):
         passing.update(page.Number for page in pages() if page.Change == 1)
         show.IsAutomatic = True  # To the office this means that all slides wait for a click.
@@ -141,7 +144,7 @@ def begin():
 
 def start():
     global controller
-    first = pages()[numbers[0] - 1]
+    first = pages()[chosen[0] - 1]
     transition = first.TransitionType
     first.TransitionType = 0  # Nobody looks yet, and it may take seconds.
     begun = among_windows(begin)
