@@ -29,7 +29,7 @@ FIXED_WIDTH = 'Consolas', 'Courier', *LIKE_DEJAVU, *LIKE_ROBOTO
 # Only some decks tell, as "panose", that a font has serifs, and the office doesn't listen.
 WITH_LATIN_SERIFS = (
     *('Baskerville', 'Bell MT', 'Bembo', 'Bodoni', 'Californian', 'Caslon', 'Centaur', 'Dante', 'Didot', 'Footlight', 'FrankRuehl', 'Goudy'),
-    *('High Tower', 'Minion', 'Perpetua', 'Sabon', 'Sagona', 'Sylfaen', 'Walbaum'),
+    *('High Tower', 'Minion', 'Mongolian Baiti', 'Perpetua', 'Sabon', 'Sagona', 'Sylfaen', 'Walbaum'),
 )
 # The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
 # for code letters that don't stand below each other. Where two parts fit, the later counts.
