@@ -33,14 +33,25 @@ def growing_frames(part):
 ENDS = {'l': ['rIns'], 'ctr': ['lIns', 'rIns'], 'r': ['lIns']}
 
 
+def size_of(text):
+    """That of its first letters."""
+    looks = *text.iter('a:rPr'), find(text, 'a:lstStyle', 'a:lvl1pPr', 'a:defRPr')
+    return 127 * next((int(look.get('sz')) for look in looks if look is not None and look.get('sz')), 1800)
+
+
 def has_room_for_one(shape):
     """Whether a second line would leave its frame. Those that are as high as their text tell that elsewhere."""
     text, size = find(shape, 'p:txBody'), find(shape, 'p:spPr', 'a:xfrm', 'a:ext')
     if size is None or find(text, 'a:bodyPr', 'a:spAutoFit') is not None or next(text.iter('a:br'), None) is not None:
         return False
-    looks = *text.iter('a:rPr'), find(text, 'a:lstStyle', 'a:lvl1pPr', 'a:defRPr')
-    letters = next((int(look.get('sz')) for look in looks if look is not None and look.get('sz')), 1800)
-    return int(size.get('cy')) < 2 * 1.2 * 127 * letters
+    return int(size.get('cy')) < 2 * 1.2 * size_of(text)
+
+
+def is_torn(words, shape):
+    """One that is twice as wide as its frame: letters that somebody has put below each other, or a long address."""
+    text, size = find(shape, 'p:txBody'), find(shape, 'p:spPr', 'a:xfrm', 'a:ext')
+    room = 0 if size is None else int(size.get('cx')) - sum(int(find(text, 'a:bodyPr').get(side, 91_440)) for side in ('lIns', 'rIns'))
+    return 0 < 2 * room < max(map(len, words)) * size_of(text) / 2
 
 
 def whole_lines(part):
@@ -53,8 +64,9 @@ def whole_lines(part):
             continue
         lines = [''.join(letters.text or '' for letters in line.iter('a:t')).strip() for line in text.iter('a:p')]
         are_words = not any(re.search(r'[\s\u2E80-\uFFEF]', line) for line in lines)  # Asian lines break anywhere.
-        if any(lines) and (are_words or len(lines) == 1 and has_room_for_one(shape)):
-            sides = ENDS.get(first((look.get('algn') for look in looks_of(find(text, 'a:p'), text)), 'l'), ())
+        if any(lines) and (are_words and not is_torn(lines, shape) or len(lines) == 1 and has_room_for_one(shape)):
+            ends = {first((look.get('algn') for look in looks_of(line, text)), 'l') for line in text.iter('a:p')}
+            sides = ENDS.get(ends.pop(), ()) if len(ends) == 1 else ()  # Where lines stand at both, those at the right would leave it.
             for side in sides:
                 more = 182_880 if are_words else int(find(shape, 'p:spPr', 'a:xfrm', 'a:ext').get('cx')) // 50 // len(sides)
                 frame.set(side, str(int(frame.get(side, 91_440)) - more))

@@ -51,10 +51,12 @@ SIGNS_OF = {
     'Symbol': numbered(
         {
             0x21: '!∀#∃%&∋()∗+,−./0123456789:;<=>?≅ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ[∴]⊥_‾αβχδεφγηιϕκλμνοπθρστυϖωξψζ{|}∼',
-            0xA0: '€ϒ′≤⁄∞ƒ♣♦♥♠↔←↑→↓°±″≥×∝∂•÷≠≡≈…⏐⎯↵ℵℑℜ℘⊗⊕∅∩∪⊃⊇⊄⊂⊆∈∉∠∇®©™∏√⋅¬∧∨⇔⇐⇑⇒⇓◊⟨®©™∑',
+            0xA0: '€ϒ′≤⁄∞ƒ♣♦♥♠↔←↑→↓°±″≥×∝∂•÷≠≡≈…⏐⎯↵ℵℑℜ℘⊗⊕∅∩∪⊃⊇⊄⊂⊆∈∉∠∇®©™∏√⋅¬∧∨⇔⇐⇑⇒⇓◊⟨®©™∑⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪ ⟩∫⌠⎮⌡⎞⎟⎠⎤⎥⎦⎫⎬⎭',
         }
     ),
 }
+# Those of "Wingdings" that only the office itself has, as the signs of the zodiac.
+OFFICE_HAS = {*range(0x3C, 0x3F), *range(0x5D, 0x6A), 0x96, *range(0xB0, 0xB7), *range(0xC3, 0xCB), *range(0xCD, 0xD5)}
 LIKE_THESE = 'Marlett', 'MT Extra', 'Bookshelf Symbol'
 NUMBERED = '\uE000-\uF8FF'  # Letters that each font has its own signs for.
 
@@ -73,6 +75,8 @@ def sign_of(font, letter):
     their own. Nobody sees a box for one that is unknown here."""
     is_number = re.match(f'[{NUMBERED}]', letter) is not None
     number = ord(letter) - 0xF000 * is_number
+    if font == 'Wingdings' and number in OFFICE_HAS:
+        return letter, font
     if has_signs(font) and 0x20 <= number < 0x100 or is_number and not is_installed(font):
         sign = SIGNS_OF.get(font, {}).get(number, ' ' if number == 0x20 else '•')
         return sign, 'Arial' if font == 'Symbol' or sign in '•▪●' else 'DejaVu Sans'
@@ -197,6 +201,8 @@ def unseen_letters(part):
             continue
         if has_signs(name):
             signs = [sign_of(name, letter) for letter in text.text]
+            if any(own == name and not sign.isspace() for sign, own in signs):
+                continue  # The office has them.
             text.text = ''.join(sign for sign, _ in signs)
             font.attrib = {'typeface': next((own for _, own in signs if own != name), 'Arial')}
             yield run

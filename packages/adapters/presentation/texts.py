@@ -121,10 +121,12 @@ def counted_spaces(part):
 
 
 def pale_letters(part):
-    """The office draws outlines only around white letters, and pale ones could hardly be read without theirs."""
+    """The office draws outlines only around white letters, and pale ones could hardly be read without theirs. One of the same colour only makes them
+    bolder."""
     for letters in part.iter('a:rPr'):
         outline, colour = find(letters, 'a:ln', 'a:solidFill'), find(letters, 'a:solidFill', 'a:srgbClr')
-        if None not in (outline, colour) and min(bytes.fromhex(colour.get('val'))) > 0xB0:
+        is_seen = None not in (outline, colour) and [look.attrib for look in outline] != [colour.attrib]
+        if is_seen and min(bytes.fromhex(colour.get('val'))) > 0xB0:
             colour.set('val', 'FFFFFF')
             yield letters
 

@@ -103,6 +103,12 @@ const inSmallFrame = (measure: string, last: string) =>
 const withRoom = (height: number, end: string) =>
   `<p:sp><p:spPr><a:xfrm><a:ext cx="1000000" cy="${height * 12_700}" /></a:xfrm></p:spPr><p:txBody><a:bodyPr${end} /><a:p><a:r><a:t>On air</a:t></a:r></a:p></p:txBody></p:sp>`
 
+const belowEachOther =
+  '<p:sp><p:spPr><a:xfrm><a:ext cx="330000" cy="3200000" /></a:xfrm></p:spPr><p:txBody><a:bodyPr /><a:p><a:r><a:t>SALES</a:t></a:r></a:p></p:txBody></p:sp>'
+
+const atBothEnds =
+  '<p:sp><p:txBody><a:bodyPr /><a:p><a:r><a:t>Ada</a:t></a:r></a:p><a:p><a:pPr algn="r" /><a:r><a:t>1843</a:t></a:r></a:p></p:txBody></p:sp>'
+
 const inRound = (left: number, width: number, cut: string) =>
   `<p:pic><p:blipFill><a:srcRect${cut} /></p:blipFill><p:spPr><a:xfrm><a:off x="${left}" y="0" /><a:ext cx="${width}" cy="80" /></a:xfrm><a:prstGeom prst="ellipse" /></p:spPr></p:pic>`
 
@@ -128,6 +134,11 @@ const dot = (place: number, size: number, length: number, points: string) =>
   `<p:sp><p:spPr><a:xfrm><a:off x="${place}" y="${place}" /><a:ext cx="${size}" cy="${size}" /></a:xfrm><a:custGeom><a:pathLst><a:path w="${length}" h="${length}">${points}</a:path></a:pathLst></a:custGeom><a:solidFill><a:alpha val="50000" /></a:solidFill></p:spPr></p:sp>`
 
 const lands = inPattern(dot(120, 40, 2, at(1, 1)).repeat(100))
+
+const aries = '<a:r><a:rPr><a:latin typeface="Wingdings" /></a:rPr><a:t>^ </a:t></a:r>'
+
+const gold = '<a:solidFill><a:srgbClr val="FFE0B8" /></a:solidFill>'
+const bolder = `<a:rPr><a:ln>${gold}</a:ln>${gold}</a:rPr>`
 
 const exponent = '<a:p><a:r><a:rPr /><a:t>10</a:t></a:r><a:r><a:rPr spc="-50" baseline="30000" /><a:t>5</a:t></a:r></a:p>'
 
@@ -197,6 +208,11 @@ const FAULTS = {
     '<a:r><a:rPr><a:latin typeface="Wingdings 3" charset="2" /></a:rPr><a:t>z</a:t></a:r>',
     '<a:r><a:rPr><a:latin typeface="DejaVu Sans" /></a:rPr><a:t>◤</a:t></a:r>',
   ],
+  'a sign of the zodiac': [aries, aries],
+  'an integral': [
+    '<a:r><a:rPr><a:latin typeface="Symbol" /></a:rPr><a:t>\uF0F2</a:t></a:r>',
+    '<a:r><a:rPr><a:latin typeface="Arial" /></a:rPr><a:t>∫</a:t></a:r>',
+  ],
   'letters below each other in a cell': [
     '<a:tc><a:r><a:rPr><a:ea typeface="Meiryo UI" /></a:rPr></a:r><a:tcPr vert="vert" /></a:tc>',
     '<a:tc><a:r><a:rPr><a:ea typeface="Noto Sans CJK JP" /></a:rPr></a:r><a:tcPr vert="vert" /></a:tc>',
@@ -213,6 +229,7 @@ const FAULTS = {
     '<a:rPr><a:ln><a:solidFill /></a:ln><a:solidFill><a:srgbClr val="FFFFCC" /></a:solidFill></a:rPr>',
     '<a:rPr><a:ln><a:solidFill /></a:ln><a:solidFill><a:srgbClr val="FFFFFF" /></a:solidFill></a:rPr>',
   ],
+  'pale letters with an outline of the same colour': [bolder, bolder],
   'a narrow paragraph above a wide one': [
     '<p:sp><p:txBody><a:p><a:pPr marR="900" indent="-90" /></a:p><a:p><a:r /></a:p></p:txBody></p:sp>',
     '<p:sp><p:txBody><a:p><a:pPr marR="900" indent="-90" /></a:p><a:p><a:pPr marR="0" indent="0" /><a:r /></a:p></p:txBody></p:sp>',
@@ -252,6 +269,8 @@ const FAULTS = {
     '<p:sp><p:txBody><a:bodyPr /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
     '<p:sp><p:txBody><a:bodyPr lIns="-91440" rIns="-91440" /><a:p><a:pPr algn="ctr" /><a:r><a:t>Login</a:t></a:r></a:p></p:txBody></p:sp>',
   ],
+  'letters that a narrow shape sets below each other': [belowEachOther, belowEachOther],
+  'words at both ends of a shape': [atBothEnds, atBothEnds],
   'a line that just fits its shape': [withRoom(20, ''), withRoom(20, ' rIns="71440"')],
   'a line in a shape that has room for two': [withRoom(50, ''), withRoom(50, '')],
   'a word in the middle of the room that its shape leaves': [
