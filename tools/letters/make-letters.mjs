@@ -40,6 +40,8 @@ const BRACKETS = [0x5b, 0x5d]
 const USUAL = ['Regular', 'Bold'].map((face) => join(FREE_FONTS, `truetype/liberation/LiberationSans-${face}.ttf`))
 /** In all fonts, as a share of their size. */
 const HEBREW_HEIGHT = 0.54
+/** Bold ones with serifs have thin uprights in the free font: they wouldn't look bold. */
+const HEBREW_THICKER = 30
 /** How wide kana are on average where they aren't stretched, and how much of the room around them is on the left where it isn't half. */
 const KANA_WIDTH = 858
 const KANA_LEFT = {
@@ -139,8 +141,10 @@ function makeFont({ name, weight, free, hebrew, height, thicker, subset, widths,
     // A "J" that hangs down to its left would stand away from what follows.
     const left = (size - own * stretch) * ((stands ? 'j' : 'Jj').includes(plain) ? 1 : 0.5)
     adjusting.default(glyph, stretch, height, left)
-    if (thicker) {
-      for (const line of glyph.contours) thicken(line, (thicker * units) / 2000)
+    const isThin = HEBREW.includes(glyph.unicode?.[0]) && hebrew.endsWith('SerifHebrew-Bold.ttf')
+    const by = isThin ? HEBREW_THICKER : thicker
+    if (by) {
+      for (const line of glyph.contours) thicken(line, (by * units) / 2000)
       // Without the old edge it is measured anew.
       adjusting.default(Object.assign(glyph, { xMin: undefined }))
     }

@@ -83,8 +83,10 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
       ?.toSorted(),
   ).toEqual(['/Widths[0 389 ]', '/Widths[0 419 ]'])
   // Some systems have Hebrew letters in its place that are wider.
-  const hebrew = '</a:t></a:r><a:r><a:rPr lang="he-IL"><a:latin typeface="Arial"/><a:cs typeface="Arial"/></a:rPr><a:t>שלום'
-  expect(await fontsOf(hebrew)).toContain('WideasArial-400')
+  const hebrew = (name: string, look = '') =>
+    `</a:t></a:r><a:r><a:rPr lang="he-IL"${look}><a:latin typeface="${name}"/><a:cs typeface="${name}"/></a:rPr><a:t>שלום`
+  expect(await fontsOf(hebrew('Arial'))).toContain('WideasArial-400')
+  expect(await fontsOf(hebrew('David', ' b="1"'))).toContain('WideasDavid-700')
   // An emoji would leave a hole.
   const arrow = '</a:t></a:r><a:r><a:rPr><a:latin typeface="Garamond"/></a:rPr><a:t>a ↔ b'
   for (const text of ['شركة © 2026', arrow]) expect(await fontsOf(text)).not.toContain('NotoColorEmoji')
