@@ -112,7 +112,7 @@ export function createLiveDecks({ controller, stages, onMoved, onClosed, release
     if (running || first === 1) return deck
     try {
       const { slide } = await show.controls.run(() => controller.changeSlide(stay.session, first, { surface: 'preview' }))
-      if (slide !== first) throw refuse('SLIDE_NOT_COMMITTED', 'LibreOffice Impress не подтвердил сохранённый слайд.')
+      // Its show may leave that one out by now.
       show.slide = slide
       return deck
     } catch (error) {

@@ -13,7 +13,7 @@ const analysis = {
   reasons: [],
 } as const
 
-/** Shows of twelve slides that know no animations, and a mixer that may refuse a program. */
+/** Shows of twelve slides that know no animations and leave out the sixth, and a mixer that may refuse a program. */
 function openShows() {
   const kill = new Map<string, () => void>()
   const started: string[] = []
@@ -24,7 +24,7 @@ function openShows() {
     const ended = new Promise<void>((resolve) => (end = resolve))
     kill.set(location, end)
     let slide = 1
-    const go = async (wanted: number) => (slide = Math.min(12, wanted))
+    const go = async (wanted: number) => (slide = wanted === 6 ? 7 : Math.min(12, wanted))
     return {
       slideCount: 12,
       processId: started.length,
@@ -76,7 +76,7 @@ test('materials of one file share its show, which goes on until the last of them
   expect(await shows.changeSlide('two', 40.5).catch((error: unknown) => error)).toMatchObject({
     code: 'PPTX_SLIDE_NOT_COMMITTED',
   })
-  expect(await shows.changeSlide('two', 7)).toEqual({ slide: 7, mode: 'live' })
+  for (const wanted of [6, 7]) expect(await shows.changeSlide('two', wanted)).toEqual({ slide: 7, mode: 'live' })
   expect(await shows.controlPlayback('two', 'next')).toMatchObject({ slide: 8 })
   expect(await shows.controlPlayback('two', 'first')).toMatchObject({ slide: 1 })
   await shows.close('two')

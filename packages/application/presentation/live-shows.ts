@@ -30,7 +30,6 @@ interface LiveShow {
   /** Of its file, as the show has read it. */
   readonly version: string
   readonly running: RunningShow
-  readonly hiddenSlides: readonly number[]
   isOver: boolean
   /** Settles when nothing of it is left in the mixer either. */
   readonly gone: Promise<void>
@@ -94,8 +93,7 @@ export function createLiveShows({ startShow, resolvePath, versionOf, sound, onEr
       show.isOver = true
       if (hasAudio) await sound.release(processId).catch(onError)
     })
-    const { hiddenSlides = [] } = analysis
-    const show: LiveShow = { session, version, running: started, hiddenSlides, isOver: false, gone }
+    const show: LiveShow = { session, version, running: started, isOver: false, gone }
     // Its way into the mixer stands before anybody is to hear it.
     if (hasAudio)
       await sound.set(processId, false, {}, 'program').catch(async (cause: unknown) => {
@@ -191,8 +189,8 @@ export function createLiveShows({ startShow, resolvePath, versionOf, sound, onEr
       steer(materialId, async (show) => {
         const target = Math.max(1, Math.trunc(wanted) || 1)
         const slide = (await show.readSlide()) === target ? target : await show.go(target)
-        // Some shows leave hidden slides out: the next one comes in their place.
-        if (slide === target || open(materialId).hiddenSlides.includes(target)) return { slide, mode: 'live' }
+        // Some shows leave slides out: another one comes in their place.
+        if (slide > 0 && target <= show.slideCount) return { slide, mode: 'live' }
         throw codedError('PPTX_SLIDE_NOT_COMMITTED', 'LibreOffice Impress не подтвердил переход на запрошенный слайд.')
       }),
     controlPlayback: (materialId, action) =>

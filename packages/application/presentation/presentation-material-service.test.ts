@@ -443,4 +443,7 @@ test('an opened project has every deck in its state: no program starts, and a da
   ])
   expect(told('pptx.failed.v1')).toMatchObject([{ materialId: 'bad', error: { code: 'PPTX_PACKAGE_INVALID' } }])
   expect([decks.shows.size, metadataOf('live by now')?.['route']]).toEqual([0, live])
+  // Its speaker has left that slide out since.
+  vi.spyOn(decks.controller, 'changeSlide').mockResolvedValueOnce({ mode: 'live', slide: 5 })
+  expect(await service.openPresentation({ materialId: 'live' })).toMatchObject({ frame: { slide: 5 } })
 })
