@@ -129,10 +129,13 @@ test('words can be read below a marker, and what was painted over in white has n
   expect(await read(deck, `[b'${pictures}' in part for part in changed]`)).toEqual([true])
 })
 
-test('a formula whose picture the deck has lost comes in letters', async () => {
+test.each([
+  ['is lost', '<a:blip r:embed="rId1"/>'],
+  ['stands elsewhere', '<a:off x="0" y="100000"/>'],
+])('a formula whose picture %s comes in letters', async (_, picture) => {
   const run = '<a:r><a:rPr baseline="0" i="0" /><a:t>x</a:t></a:r>'
-  const text = '<mc:Choice><a:p><a14:m><m:r><m:t>x</m:t></m:r></a14:m></a:p></mc:Choice>'
-  const slide = `<p:sld><mc:AlternateContent>${text}<mc:Fallback><a:blip r:embed="rId1"/></mc:Fallback></mc:AlternateContent></p:sld>`
+  const text = '<mc:Choice><a:off x="0" y="0"/><a:p><a14:m><m:r><m:t>x</m:t></m:r></a14:m></a:p></mc:Choice>'
+  const slide = `<p:sld><mc:AlternateContent>${text}<mc:Fallback>${picture}</mc:Fallback></mc:AlternateContent></p:sld>`
   const entries = {
     'ppt/slides/slide1.xml': slide,
     'ppt/slides/_rels/slide1.xml.rels':

@@ -5,6 +5,7 @@ from xml.etree.ElementTree import Element
 
 from elements import find, links_of
 
+FAR = 91440  # In units of the deck: a tenth of an inch. Some pictures are a little wider than their formula, or higher.
 HEIGHTS = {'m:sub': '-25000', 'm:lim': '-25000', 'm:sup': '30000', 'm:deg': '30000'}
 
 
@@ -36,12 +37,18 @@ def letters_in(formula, height='0'):
     yield behind, height
 
 
+def is_elsewhere(either):
+    """A slide that was pasted into another deck may have kept pictures of other formulas, in their places."""
+    places = [next(version.iter('a:off'), None) for version in either]
+    return None not in places and any(abs(int(places[0].get(way)) - int(places[-1].get(way))) > FAR for way in 'xy')
+
+
 def forget_lost_pictures(slide, name, package):
     """Some decks no longer have PowerPoint's picture of a formula. Then its letters are shown as if there had never been one."""
     formulas = [either for either in slide.iter('mc:AlternateContent') if next(either.iter('a14:m'), None) is not None]
     links = links_of(package, name) if formulas else {}
     for either in formulas:
-        if any(links.get(picture.get('r:embed')) not in package.namelist() for picture in either.iter('a:blip')):
+        if is_elsewhere(either) or any(links.get(picture.get('r:embed')) not in package.namelist() for picture in either.iter('a:blip')):
             either.remove(find(either, 'mc:Fallback'))
 
 
