@@ -36,6 +36,26 @@ def late_axes(part):
             yield scale
 
 
+def lost_columns(part):
+    """The office would leave out all numbers of a row that has fewer than another one in its chart."""
+    counts = [count for numbers in part.iter('c:val') for count in numbers.iter('c:ptCount')]
+    most = max((int(count.get('val')) for count in counts), default=0)
+    for count in counts:
+        if int(count.get('val')) < most:
+            count.set('val', str(most))
+            yield count
+
+
+def unnamed_columns(part):
+    """Where the cell for their name is empty the office would write "Series1" below them."""
+    for names in part.iter('c:cat'):
+        if not any(name.text for name in names.iter('c:v')):
+            count = next(names.iter('c:ptCount'))
+            names[:] = [parse('<c:strLit><c:pt idx="0"><c:v> </c:v></c:pt></c:strLit>')]
+            names[0].insert(0, count)
+            yield names
+
+
 def thick_rings(part):
     """The hole of a ring chart would take half its width, whatever the deck says, and numbers there would not fit. Rings without slices widen it."""
     for chart in part.iter('c:chart'):

@@ -7,7 +7,18 @@ from collections import Counter
 from contextlib import suppress
 from functools import partial
 
-from charts import foreign_formats, hidden_areas, late_axes, missing_glows, squeezed_names, thick_rings, unnamed_letters, unwanted_lines
+from charts import (
+    foreign_formats,
+    hidden_areas,
+    late_axes,
+    lost_columns,
+    missing_glows,
+    squeezed_names,
+    thick_rings,
+    unnamed_columns,
+    unnamed_letters,
+    unwanted_lines,
+)
 from effects import changes_before_time, empty_clicks, lost_clicks, unnamed_objects
 from fonts import copied_letters, half_wide_letters, narrow_blanks, numbered_letters, unnamed_fonts, wide_hebrew_letters, wide_kana
 from formulas import unseen_formulas
@@ -138,9 +149,11 @@ FAULTS = (
     missing_shadows,
     unwanted_shadows,
     late_axes,
+    lost_columns,
     thick_rings,
     missing_glows,
     squeezed_names,
+    unnamed_columns,
     foreign_formats,
     unnamed_letters,
     unwanted_lines,

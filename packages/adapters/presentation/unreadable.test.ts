@@ -368,6 +368,14 @@ const FAULTS = {
     inRound(100, 400, ' l="-50000" r="-50000" t="20000"'),
     inRound(200, 200, ' t="20000"'),
   ],
+  'a row of columns that is shorter than another one': [
+    '<c:val><c:ptCount val="1" /></c:val><c:val><c:ptCount val="4" /></c:val>',
+    '<c:val><c:ptCount val="4" /></c:val>'.repeat(2),
+  ],
+  'columns whose names are empty': [
+    '<c:cat><c:numRef><c:ptCount val="3" /></c:numRef></c:cat>',
+    '<c:cat><c:strLit><c:ptCount val="3" /><c:pt idx="0"><c:v> </c:v></c:pt></c:strLit></c:cat>',
+  ],
   'areas of a chart': [
     '<c:areaChart><c:grouping val="standard" /><c:ser>1</c:ser><c:ser>2</c:ser></c:areaChart>',
     '<c:areaChart><c:grouping val="standard" /><c:ser>2</c:ser><c:ser>1</c:ser></c:areaChart>',
