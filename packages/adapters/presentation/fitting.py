@@ -79,7 +79,6 @@ def framed_texts(page, frames):
     sizes = {(name, letters): size for name, letters, *size in frames}
     for text in shapes_on(page):
         if (name := text.Name) in names and (size := sizes.get((name, ''.join(getattr(text, 'String', '').split())))):
-            text.CharScaleWidth = 100  # Newer offices only measure a text when something about it changes.
             yield text, *size
 
 
@@ -90,13 +89,22 @@ def are_fitted(texts):
 
 
 def fit_all(pages, slides):
-    texts = []
-    for number, tabs, frames in slides:
+    texts = [text for number, _, frames in slides for text in framed_texts(pages[number], frames)]
+    # Newer offices leave frames as their decks have them until something about a text changes. Those that are higher than their texts stay so.
+    from_deck = [(text, text.Transformation, height) for text, height, _ in texts if abs(text.Size.Height - height) < 2]
+    for number, tabs, _ in slides:
         if tabs:
             set_tabs(pages[number], tabs)
-        texts += framed_texts(pages[number], frames)
-    if not are_fitted(texts):
-        return
+    for text, *_ in texts:
+        text.CharScaleWidth = 100
+    if are_fitted(texts):
+        fit_texts(pages, texts)
+    for text, frame, height in from_deck:
+        if text.Size.Height < height - 2:
+            text.TextAutoGrowHeight, text.Transformation = False, frame
+
+
+def fit_texts(pages, texts):
     widths = defaultdict(list)  # Of texts that were too wide, by font.
     for text, height, line in texts:
         if text.Size.Height > height + line / 2:
