@@ -153,13 +153,16 @@ def black_footers(part):
 FULL_WIDTH = {ord(' '): '\u3000'} | {code: chr(code + 0xFEE0) for code in range(0x21, 0x7F)}
 
 
-def unstacked_letters(part):
+def unstacked_letters(part, office_version):
     """Where all letters are to stand below each other, also Latin ones, the office would write as usual, across a frame that is as narrow as a letter.
-    It can only do that with Asian ones, and with Latin ones that are as wide."""
-    for text in part.iter('p:txBody'):
+    It can only do that with Asian ones, and with Latin ones that are as wide. Newer offices can do it with a single line in a shape of its own."""
+    for shape in part.iter('p:sp'):
+        text, place = find(shape, 'p:txBody'), find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph')
         frame = find(text, 'a:bodyPr')
-        if frame.get('vert') in ('wordArtVert', 'wordArtVertRtl'):
-            if frame.get('vert') == 'wordArtVert':  # The first line is the left one.
+        direction = '' if frame is None else frame.get('vert')
+        is_known = office_version >= 24 and direction == 'wordArtVert' and place is None and len([*text.iter('a:p'), *text.iter('a:br')]) == 1
+        if direction in ('wordArtVert', 'wordArtVertRtl') and not is_known:
+            if direction == 'wordArtVert':  # The first line is the left one.
                 lines = [line for line in text if line.tag == 'a:p']
                 text[:] = [*(part for part in text if part not in lines), *reversed(lines)]
             frame.set('vert', 'eaVert')

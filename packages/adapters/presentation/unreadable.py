@@ -121,7 +121,6 @@ FAULTS = (
     pale_letters,
     striped_letters,
     black_footers,
-    unstacked_letters,
     lying_texts,
     grey_pictures,
     dark_pictures,
@@ -166,7 +165,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     that such an office has written itself texts and rows are as high as it makes them."""
     sized = (partial(fault, usual_size=usual_size) for fault in (high_headers, uneven_rows))
     others = () if is_own else (growing_frames, empty_lines, high_corners, narrow_frames, numbers_that_go_on, *sized)
-    faults = [partial(unnamed_fonts, languages=languages), doubled_breaks, *others, *FAULTS]
+    faults = [partial(unnamed_fonts, languages=languages), doubled_breaks, *others, *FAULTS, partial(unstacked_letters, office_version=office_version)]
     if office_version < 24:
         faults += high_capitals, flat_backgrounds
     else:

@@ -498,8 +498,8 @@ const FAULTS = {
     '<a:r><a:rPr spc="0" /><a:t>شكرا</a:t></a:r>',
   ],
   'lines from left to right, of letters that stand below each other': [
-    '<p:txBody><a:bodyPr vert="wordArtVert" /><a:p><a:t>On</a:t></a:p><a:p><a:t>air 1</a:t></a:p></p:txBody>',
-    '<p:txBody><a:bodyPr vert="eaVert" /><a:p><a:t>ａｉｒ\u3000１</a:t></a:p><a:p><a:t>Ｏｎ</a:t></a:p></p:txBody>',
+    '<p:sp><p:txBody><a:bodyPr vert="wordArtVert" /><a:p><a:t>On</a:t></a:p><a:p><a:t>air 1</a:t></a:p></p:txBody></p:sp>',
+    '<p:sp><p:txBody><a:bodyPr vert="eaVert" /><a:p><a:t>ａｉｒ\u3000１</a:t></a:p><a:p><a:t>Ｏｎ</a:t></a:p></p:txBody></p:sp>',
   ],
   'a title that runs up in its frame': [
     lying(' vert="vert270"', '', 10, 30, 20, 60),
