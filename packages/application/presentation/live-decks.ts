@@ -173,9 +173,12 @@ export function createLiveDecks({ controller, stages, onMoved, onClosed, release
       const isNowOnAir = stages.isOnAir(show.decks)
       // Its next audience has seen nothing of the slide.
       if (show.wasOnAir && !isNowOnAir) {
-        show.isSeen = false
         const [deck] = show.decks
-        if (deck) show.controls.run(() => controller.hold?.(deck.session)).catch(() => {})
+        const hold = () => {
+          show.isSeen = false
+          return deck && controller.hold?.(deck.session)
+        }
+        show.controls.run(hold).catch(() => {})
       }
       show.wasOnAir = isNowOnAir
       if (stages.isShown(show.decks)) show.lastShown = changes
@@ -191,11 +194,11 @@ export function createLiveDecks({ controller, stages, onMoved, onClosed, release
 
   /** Films began with the slide: they begin again for whoever sees them first. The show goes on air also when they can't, or not soon. */
   async function comeOnAir({ show, session }: LiveDeck): Promise<void> {
-    if (show.isSeen) return
-    show.isSeen = true
+    if (show.isSeen && show.wasOnAir) return
     const replayed = show.controls
       .run(() => {
-        // A press just before the take may have turned the slide since.
+        // Only now: a press just before the take may have turned the slide, and its last audience may have left it just then.
+        if (show.isSeen) return
         show.isSeen = true
         return controller.replay?.(session)
       })

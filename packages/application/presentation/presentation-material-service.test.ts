@@ -377,9 +377,16 @@ test('films of a live deck begin again for whoever sees the slide first, also af
   await turnTo(3)
   await take()
   expect(decks.replayed).toHaveLength(2)
-  stage(await add('/talk.pptx'), 'programMaterialId')
+  const other = await add('/talk.pptx')
+  stage(other, 'programMaterialId')
   await take()
   expect(decks.replayed).toHaveLength(3)
+  // Also where it has left again before they could.
+  const taken = Promise.all([turnTo(4), take()])
+  for (const id of [materialId, other]) stage(id, 'programMaterialId')
+  await taken
+  await take()
+  expect(decks.replayed).toHaveLength(5)
 })
 
 test('a take waits only a moment for a show that does not answer', async () => {
