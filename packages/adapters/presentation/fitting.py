@@ -14,6 +14,7 @@ from com.sun.star.task import XJob
 
 NARROWEST = 75  # In hundredths of their usual width.
 SIDES = {'l': LEFT, 'ctr': CENTER, 'r': RIGHT, 'dec': DECIMAL}
+ABOVE = {'CENTER': 0.5, 'BOTTOM': 1}  # How much of the room that a text leaves.
 FEW, SMALL_SHARE = 3, 0.15  # Of all texts in a font. They may have reasons of their own, as a line in another language.
 
 
@@ -75,11 +76,12 @@ def make_alike(pages, widths):
 
 
 def framed_texts(page, frames):
-    names = {name for name, *_ in frames}
-    sizes = {(name, letters): size for name, letters, *size in frames}
+    names, sizes = {name for name, *_ in frames}, defaultdict(list)
+    for name, letters, *size in frames:
+        sizes[name, letters].append(size)  # Copies have the same ones, and follow each other as in the deck.
     for text in shapes_on(page):
-        if (name := text.Name) in names and (size := sizes.get((name, ''.join(getattr(text, 'String', '').split())))):
-            yield text, *size
+        if (name := text.Name) in names and (same := sizes[name, ''.join(getattr(text, 'String', '').split())]):
+            yield text, *same.pop(0)
 
 
 def are_fitted(texts):
@@ -88,20 +90,31 @@ def are_fitted(texts):
     return sum(more < -0.5 for more in lines_more) <= sum(abs(more) < 0.2 for more in lines_more)
 
 
+def make_higher(text, height):
+    """Programs that make decks have frames that are higher than their texts, and PowerPoint leaves them so. The office has made them lower towards the
+    side where the text stands."""
+    share, frame = height / text.Size.Height, text.Transformation
+    above = ABOVE.get(text.TextVerticalAdjust.value, 0) * (share - 1)
+    for name in ('Line1', 'Line2'):
+        line = getattr(frame, name)
+        line.Column3 -= above * line.Column2
+        line.Column2 *= share
+        setattr(frame, name, line)
+    text.TextAutoGrowHeight, text.Transformation = False, frame
+
+
 def fit_all(pages, slides):
     texts = [text for number, _, frames in slides for text in framed_texts(pages[number], frames)]
-    # Newer offices leave frames as their decks have them until something about a text changes. Those that are higher than their texts stay so.
-    from_deck = [(text, text.Transformation, height) for text, height, _ in texts if abs(text.Size.Height - height) < 2]
     for number, tabs, _ in slides:
         if tabs:
             set_tabs(pages[number], tabs)
     for text, *_ in texts:
-        text.CharScaleWidth = 100
+        text.CharScaleWidth = 100  # Newer offices only measure a text when something about it changes.
     if are_fitted(texts):
         fit_texts(pages, texts)
-    for text, frame, height in from_deck:
-        if text.Size.Height < height - 2:
-            text.TextAutoGrowHeight, text.Transformation = False, frame
+    for text, height, _ in texts:
+        if 0 < text.Size.Height < height - 2:
+            make_higher(text, height)
 
 
 def fit_texts(pages, texts):

@@ -227,15 +227,18 @@ test('letters stay as wide where most frames are too large for their texts: no p
   expect(content).not.toContain('Tm')
 })
 
-test('newer offices leave frames higher than their texts, and a column of letters at its side', async ({ skip }) => {
-  const { stdout } = await promisify(execFile)('soffice', ['--version'])
-  skip(Number(/\d+/.exec(stdout)) < 24)
+test('a frame that is higher than its text stays so', async () => {
   const red = '<a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></p:spPr>'
   const content = await drawing({ slides: [{ text: tooWide(1, 9).replace('</p:spPr>', red) }] })
   // From the upper edge of the slide, at 540 points, to 9 lines below it.
   expect(content).toMatch(/^0 316\.\S+ l 0 540/m)
-  const column = await drawing({ slides: [{ text: tooWide(1, 9).replace('<a:bodyPr>', '<a:bodyPr vert="wordArtVert">') }] })
-  expect(Number(/(\S+) \S+ Td/.exec(column)?.[1])).toBeLessThan(20)
+})
+
+test('letters below each other begin at the left where the office knows them', async ({ skip }) => {
+  const { stdout } = await promisify(execFile)('soffice', ['--version'])
+  skip(Number(/\d+/.exec(stdout)) < 24)
+  const text = tooWide(1, 9).replace('<a:bodyPr>', '<a:bodyPr vert="wordArtVert">')
+  expect(Number(/(\S+) \S+ Td/.exec(await drawing({ slides: [{ text }] }))?.[1])).toBeLessThan(20)
 })
 
 test('lines of Asian letters are as high in a table as the office makes their cell', async () => {
