@@ -2,6 +2,7 @@
 
 import posixpath
 import re
+from functools import lru_cache
 from xml.etree import ElementTree
 from xml.parsers import expat
 
@@ -47,6 +48,7 @@ def put_outlines_back(xml, outlines):
     return re.sub(rb'<a:pathLst outline="(\d+)" />', lambda place: outlines[int(place[1])], xml)
 
 
+@lru_cache(maxsize=8)
 def links_of(package, part):
     """The parts that one refers to, by the names of its links."""
     folder, name = posixpath.split(part)

@@ -103,17 +103,17 @@ def make_higher(text, height):
     text.TextAutoGrowHeight, text.Transformation = False, frame
 
 
-def fit_all(pages, slides):
+def fit_all(pages, slides, are_unmeasured):
     texts = [text for number, _, frames in slides for text in framed_texts(pages[number], frames)]
     for number, tabs, _ in slides:
         if tabs:
             set_tabs(pages[number], tabs)
-    for text, *_ in texts:
-        text.CharScaleWidth = 100  # Newer offices only measure a text when something about it changes.
+    for text, *_ in texts if are_unmeasured else ():
+        text.CharScaleWidth = 100  # They are measured as soon as something about them changes.
     if are_fitted(texts):
         fit_texts(pages, texts)
-    for text, height, _ in texts:
-        if 0 < text.Size.Height < height - 2:
+    for text, height, line in texts:
+        if 0 < text.Size.Height < height - line / 5:
             make_higher(text, height)
 
 
@@ -128,10 +128,10 @@ def fit_texts(pages, texts):
 
 class Fitter(unohelper.Base, XJob):
     def execute(self, given):
-        deck, slides = (value.Value for value in given)
+        deck, slides, are_unmeasured = (value.Value for value in given)
         deck.lockControllers()  # Otherwise each slide hears of each change: with two thousand that took minutes.
         try:
-            fit_all(deck.DrawPages, json.loads(slides))
+            fit_all(deck.DrawPages, json.loads(slides), are_unmeasured)
         finally:
             deck.unlockControllers()
 

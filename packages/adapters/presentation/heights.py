@@ -39,4 +39,6 @@ def keep_heights(opened, deck):
     slides = [(number, slide[tabs_of], [] if deck.is_own else slide[fitted_frames]) for number, slide in enumerate(deck.slides)]
     if slides := [(number, tabs, frames) for number, tabs, frames in slides if tabs or frames]:
         fitter = create('com.sun.star.loader.Python').activate('', '', pathlib.Path(__file__).with_name('fitting.py').as_uri(), None)
-        fitter.execute((NamedValue('deck', opened), NamedValue('slides', json.dumps(slides))))
+        # Older offices measure all texts as they open a deck.
+        given = {'deck': opened, 'slides': json.dumps(slides), 'are unmeasured': deck.office_version >= 24}
+        fitter.execute(tuple(NamedValue(*value) for value in given.items()))

@@ -55,7 +55,7 @@ def keep_tabs(text, styles, office_version):
         edge = 0 if office_version >= 24 and bullet != 'a:buNone' else start
         named = next((tabs for style in looks if (tabs := find(style, 'a:tabLst')) is not None), ())
         places = {int(tab.get('pos')): tab.get('algn', 'l') for tab in named}
-        usual = range(distance, 40 * distance, distance)
+        usual = range(distance, 20 * INCH, distance)[:40]
         places |= {place: 'l' for place in usual if place > max(start, *places, 0)}
         if int(numbers.get('indent', 0)) < 0:
             places = {start: 'l'} | places  # There the other lines begin, as behind a number that somebody has typed.
