@@ -52,6 +52,8 @@ def keep_tabs(text, styles, office_version):
             indent = 0 if bullet == 'a:buNone' else int(numbers.get('indent', 0)) - further  # Bullets stay in their column.
             look.attrib |= {'marL': str(start + further), 'indent': str(indent)}
             continue
+        if bullet == 'a:buNone' and 'indent' in numbers:
+            look.set('indent', numbers['indent'])  # The office forgets the tabs of such paragraphs, and they are looked for by this.
         edge = 0 if office_version >= 24 and bullet != 'a:buNone' else start
         named = next((tabs for style in looks if (tabs := find(style, 'a:tabLst')) is not None), ())
         places = {int(tab.get('pos')): tab.get('algn', 'l') for tab in named}
