@@ -61,7 +61,7 @@ CLOSEST = {
 # Asian fonts with serifs, or close to these. The system knows few of them by the names that decks have for them.
 WITH_SERIFS = (
     *('宋', '楷', 'Song', 'Kaiti', '明朝', 'Mincho', '明體', 'MingLiU', 'DFKai'),
-    *('바탕', '명조', '궁서', 'Batang', 'Gungsuh', 'Myeongjo', 'Myungjo', 'Han Serif', 'Noto Serif'),
+    *('바탕', '명조', '궁서', 'Batang', 'Gungsuh', 'Han Serif', 'Noto Serif'),
 )
 # Latin letters and digits are half as wide as all others in these. The system would take much wider ones.
 HALF_WIDE = (

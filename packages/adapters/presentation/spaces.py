@@ -128,11 +128,11 @@ def keep_first_lines(slide, behind, usual):
             continue
         looks = looks_of(line, text, styles_of(shape, *behind, usual))
         # Google makes lines higher whose bullets are larger than their letters: texts whose design alone sets them apart stand best as they are.
-        closest = looks[:1] if frame.get('spcFirstLastPara') in YES else looks
+        closest, each = (looks[:1], 0.012) if frame.get('spcFirstLastPara') in YES else (looks, 0.006)
         share = find(first((find(look, 'a:lnSpc') for look in closest), None), 'a:spcPct')
         letters = find(line, 'a:r', 'a:rPr'), *(find(look, 'a:defRPr') for look in looks)
         size = first((look.get('sz') for look in letters if look is not None), 1800)
-        less = 0 if share is None else 127 * int(size) * min(0.2, 0.006 * (percent(share.get('val')) - 100))
+        less = 0 if share is None else 127 * int(size) * min(0.2, each * (percent(share.get('val')) - 100))
         if less > 0:
             frame['tIns'] = str(round(int(frame.get('tIns', 45_720)) - less))
             if find(text, 'a:bodyPr', 'a:spAutoFit') is not None:  # It stays as high.
