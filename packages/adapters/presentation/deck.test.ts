@@ -195,16 +195,19 @@ test('a text whose lines are far apart begins higher, by as much as its design l
   const [first, second] = ['<p:ph type="body" idx="1"/>', '<p:ph type="body" idx="2"/>']
   const apart = '<a:lnSpc><a:spcPct val="150000"/></a:lnSpc>'
   const own = `<a:bodyPr><a:spAutoFit/></a:bodyPr><a:p><a:pPr>${apart}</a:pPr><a:r><a:rPr sz="1000"/></a:r></a:p>`
+  const ofGoogle = own.replace('<a:bodyPr><a:spAutoFit/>', '<a:bodyPr spcFirstLastPara="1">').replace('150', '110')
   const designed = '<a:bodyPr/><a:p/>'
   const entries = {
-    'ppt/slides/slide1.xml': `<p:sld>${shape('', own)}${shape(first, designed)}${shape(second, designed)}</p:sld>`,
+    'ppt/slides/slide1.xml': `<p:sld>${[own, ofGoogle].map((text) => shape('', text)).join('')}${shape(first, designed)}${shape(second, designed)}</p:sld>`,
     'ppt/slides/_rels/slide1.xml.rels': link('slideLayouts/slideLayout1'),
     'ppt/slideLayouts/slideLayout1.xml': `<p:sldLayout>${shape(first, '<a:bodyPr tIns="20000"/>')}${shape(second, '<a:bodyPr anchor="ctr"/>')}</p:sldLayout>`,
     'ppt/slideLayouts/_rels/slideLayout1.xml.rels': link('slideMasters/slideMaster1'),
     'ppt/slideMasters/slideMaster1.xml': `<p:sldMaster><p:txStyles><p:bodyStyle><a:lvl1pPr>${apart}<a:defRPr sz="2000"/></a:lvl1pPr></p:bodyStyle></p:txStyles></p:sldMaster>`,
   }
   const edges = `[[frame.attrib for frame in parse(part).iter('a:bodyPr')] for part in changed]`
-  expect(await read({ slides: [{}], entries }, edges)).toEqual([[{ tIns: '20320', bIns: '71120' }, { tIns: '-30800' }, {}]])
+  expect(await read({ slides: [{}], entries }, edges)).toEqual([
+    [{ tIns: '20320', bIns: '71120' }, { spcFirstLastPara: '1', tIns: '30480' }, { tIns: '-30800' }, {}],
+  ])
 })
 
 const WIDE_SLIDE = 12_192_000

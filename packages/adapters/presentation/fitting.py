@@ -1,4 +1,4 @@
-"""Makes letters narrower where a text comes higher than it was, and puts tabs back in their places.
+"""Makes letters narrower where a text comes higher than it was, frames as high as they were, and puts tabs back in their places.
 
 The office runs this file itself: it looks at a shape in a hundredth of the time that anybody else takes."""
 

@@ -128,6 +128,7 @@ def keep_first_lines(slide, behind, usual):
             continue
         looks = looks_of(line, text, styles_of(shape, *behind, usual))
         # Google makes lines higher whose bullets are larger than their letters: texts whose design alone sets them apart stand best as they are.
+        # Others in decks of Google stand twice as much higher as elsewhere.
         closest, each = (looks[:1], 0.012) if frame.get('spcFirstLastPara') in YES else (looks, 0.006)
         share = find(first((find(look, 'a:lnSpc') for look in closest), None), 'a:spcPct')
         letters = find(line, 'a:r', 'a:rPr'), *(find(look, 'a:defRPr') for look in looks)
