@@ -24,6 +24,10 @@ const KANA = [
   codes(0x30fb, 0x30fc),
   Array.from('，．：；（）『』【】…', (sign) => sign.codePointAt(0)),
 ].flat()
+/** The signs and letters that Japanese texts mostly consist of, and that fill a square. To look for each in a font that lacks it took a third longer. */
+const JAPANESE_ROWS = [0xa1, 0xa2, 0xa3, 0xad, ...codes(0xb0, 0xcf)]
+const JAPANESE_CODES = Uint8Array.from(JAPANESE_ROWS.flatMap((row) => codes(0xa1, 0xfe).flatMap((cell) => [row, cell])))
+const SQUARE = [...new Set(new TextDecoder('euc-jp').decode(JAPANESE_CODES))]
 const KOREAN = [...codes(0x3131, 0x3163), ...codes(0xac00, 0xd7a3)]
 /** European letters and punctuation. All else comes from other fonts of the system. */
 const LATIN = [...codes(0x20, 0x3ff), ...codes(0x1e00, 0x218f)]
@@ -95,13 +99,15 @@ function asianLettersOf({ free, widths }, units) {
   }
   const stretch = widths.reduce((sum, width) => sum + width, 0) / widths.length / KANA_WIDTH
   const sizes = new Map(KANA.slice(0, widths.length).map((code, index) => [String.fromCodePoint(code), widths[index]]))
-  return Array.from(sizes, ([letter, size]) => {
+  const others = SQUARE.filter((letter) => !sizes.has(letter) && font.charToGlyphIndex(letter) > 0)
+  const kana = Array.from(sizes, ([letter, size]) => {
     // "ど" begins where "と" does: its two dots lie over what follows.
     const [plain] = letter.normalize('NFD')
     const { x1, x2 } = pathOf(plain).getBoundingBox()
     const left = (sizes.get(plain) - stretch * (x2 - x1)) * (KANA_LEFT[plain] ?? 0.5)
     return drawn(letter, size, stretch, left - stretch * pathOf(letter).getBoundingBox().x1)
   })
+  return [...kana, ...others.map((letter) => drawn(letter, font.charToGlyph(letter).advanceWidth, 1, 0))]
 }
 
 function hebrewLettersOf(free, height) {
@@ -150,7 +156,7 @@ function makeFont({ name, weight, free, hebrew, height, thicker, subset, widths,
     }
     glyph.advanceWidth = Math.round(size)
   }
-  if (asian) made.glyf.push(...asianLettersOf(asian, units))
+  if (asian) made.glyf.push(...asianLettersOf(asian, units).filter(({ unicode: [code] }) => glyphOf(code) === undefined))
   const family = `Wide as ${name}`
   const postScriptName = `${family}-${weight}`.replaceAll(' ', '')
   made.name = { fontFamily: family, fontSubFamily: 'Regular', fullName: `${family} Regular`, postScriptName }

@@ -87,6 +87,9 @@ test('fonts that the system lacks are replaced by letters that are as wide, and 
     `</a:t></a:r><a:r><a:rPr lang="he-IL"${look}><a:latin typeface="${name}"/><a:cs typeface="${name}"/></a:rPr><a:t>שלום`
   expect(await fontsOf(hebrew('Arial'))).toContain('WideasArial-400')
   expect(await fontsOf(hebrew('David', ' b="1"'))).toContain('WideasDavid-700')
+  // To look for most of its letters elsewhere takes an office a third longer.
+  const japanese = '</a:t></a:r><a:r><a:rPr lang="ja-JP"><a:ea typeface="ＭＳ Ｐゴシック"/></a:rPr><a:t>舞台の照明→担当①'
+  expect(await fontsOf(japanese)).toEqual(new Set(['WideasMSPGothic-400']))
   // An emoji would leave a hole.
   const arrow = '</a:t></a:r><a:r><a:rPr><a:latin typeface="Garamond"/></a:rPr><a:t>a ↔ b'
   for (const text of ['شركة © 2026', arrow]) expect(await fontsOf(text)).not.toContain('NotoColorEmoji')
@@ -180,9 +183,10 @@ test('Latin letters of a Chinese font are half as wide as the others', async () 
 })
 
 test.each([
-  ['Meiryo UI', 'かん・図', 0.816 + 0.816 + 0.5],
+  // Both have the letters that Japanese texts mostly consist of. The last one here comes from elsewhere.
+  ['Meiryo UI', 'かん・龠', 0.816 + 0.816 + 0.5],
   ['メイリオ', 'W図', 1.001],
-  ['ＭＳ Ｐゴシック', 'の，（図', 1 + 0.664 + 0.5],
+  ['ＭＳ Ｐゴシック', 'の，（龠', 1 + 0.664 + 0.5],
   ['맑은 고딕', '1    図', 0.546 + 4 * 0.347],
   ['맑은 고딕', '복지 図', 2 + 0.347],
   ['맑은 고딕', '■복', 1],
