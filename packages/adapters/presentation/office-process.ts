@@ -83,7 +83,8 @@ function environmentOf({ display, environment }: OfficeOptions, folder: string):
   const letters = [LC_ALL, LC_CTYPE, LANG].find((value) => value !== undefined && value !== '')
   const locale = letters !== undefined && /utf-?8/i.test(letters) ? { LC_ALL, LC_CTYPE, LANG } : { LC_ALL: 'C.UTF-8' }
   const window = { DISPLAY: display, SAL_USE_VCLPLUGIN: 'gtk3', GDK_BACKEND: 'x11', GDK_RENDERING: 'image', NO_AT_BRIDGE: '1' }
-  const looks = display === undefined ? { SAL_USE_VCLPLUGIN: 'svp' } : window
+  // Unseen it works on one thread at a time, and each would keep memory for itself.
+  const looks = display === undefined ? { SAL_USE_VCLPLUGIN: 'svp', MALLOC_ARENA_MAX: '1' } : window
   return { ...inherited, ...locale, TMPDIR: folder, ...looks, ...environment }
 }
 

@@ -29,8 +29,13 @@ SETTINGS = {
     'Office.Common/Font/Substitution': {'Replacement': True},
     'Office.Common/Security/Scripting': {'DisableMacrosExecution': True, 'BlockUntrustedRefererLinks': True},
     'Office.Impress/Misc/Start': {'EnablePresenterScreen': False, 'EnableSdremote': False},
+    'Office.Impress/MultiPaneGUI/SlideSorterBar/Visible': {'ImpressView': False},  # It would draw all slides of a live deck once more.
     'Office.Recovery/AutoSave': {'Enabled': False},
     'Office.Recovery/RecoveryInfo': {'Enabled': False},
+    # Without SUPPORTSSIGNING. Nobody asks who has signed a deck, and the office would start five other programs to find out.
+    "TypeDetection.Filter/Filters/org.openoffice.TypeDetection.Filter:Filter['Impress MS PowerPoint 2007 XML']": {
+        'Flags': 'IMPORT EXPORT ALIEN 3RDPARTYFILTER PREFERRED ENCRYPTION PASSWORDTOMODIFY'
+    },
 }
 RESTART = 81  # What a new profile answers at its first start.
 
@@ -59,9 +64,13 @@ def font_pairs():
     )
 
 
+def as_text(value):
+    return value if isinstance(value, str) else str(value).lower()
+
+
 def write_settings():
     items = ''.join(
-        f'<item oor:path="/org.openoffice.{place}"><prop oor:name="{name}" oor:op="fuse"><value>{str(value).lower()}</value></prop></item>'
+        f'<item oor:path="/org.openoffice.{place}"><prop oor:name="{name}" oor:op="fuse"><value>{as_text(value)}</value></prop></item>'
         for place, entries in SETTINGS.items()
         for name, value in entries.items()
     )
