@@ -28,7 +28,7 @@ def parse(xml):
 
 
 def to_xml(tree):
-    return ElementTree.tostring(tree, 'utf-8', xml_declaration=True)
+    return b'<?xml version="1.0" encoding="UTF-8"?>' + ElementTree.tostring(tree, 'unicode').encode()
 
 
 def put_outlines_aside(xml):

@@ -3,9 +3,8 @@
 The office runs this file itself: it looks at a shape in a hundredth of the time that anybody else takes."""
 
 import json
-from collections import defaultdict
+from collections import Counter, defaultdict
 from functools import lru_cache
-from statistics import median_low
 
 import unohelper
 from com.sun.star.style import TabStop
@@ -53,26 +52,26 @@ def fit(text, height, line, widths):
         text.CharScaleWidth = width
         return round((text.Size.Height - height) / line)
 
-    known = next((width for width in dict.fromkeys(widths) if lines_more(width) == 0), None)
+    known = next((width for width in widths if lines_more(width) == 0), None)
     if known is None and lines_more(NARROWEST) > 0:
         text.CharScaleWidth = 100  # That has other reasons.
     else:
-        widths.append(known or next(width for width in range(99, 0, -1) if lines_more(width) <= 0))
+        widths[known or next(width for width in range(99, 0, -1) if lines_more(width) <= 0)] += 1
 
 
 def make_alike(pages, widths):
     """Where many texts in a font were too wide all others are, too, also those whose frames tell nothing."""
-    texts = defaultdict(list)
+    others = defaultdict(list)
     for page in pages:
         for text in shapes_on(page):
-            if getattr(text, 'String', '') and (font := text.Start.CharFontName) in widths:
-                texts[font].append(text)
-    for font, same in texts.items():
-        for text in same if len(widths[font]) > SMALL_SHARE * len(same) else ():
-            if text.CharScaleWidth == 100:
-                height, text.CharScaleWidth = text.Size.Height, median_low(widths[font])
-                if text.Size.Height < height:  # It had as many lines as it should.
-                    text.CharScaleWidth = 100
+            if getattr(text, 'CharScaleWidth', 0) == 100 and text.String and (font := text.Start.CharFontName) in widths:
+                others[font].append(text)
+    for font, same in others.items():
+        found = sorted(widths[font].elements())
+        for text in same if len(found) > SMALL_SHARE * (len(found) + len(same)) else ():
+            height, text.CharScaleWidth = text.Size.Height, found[(len(found) - 1) // 2]
+            if text.Size.Height < height:  # It had as many lines as it should.
+                text.CharScaleWidth = 100
 
 
 def framed_texts(page, frames):
@@ -86,7 +85,7 @@ def framed_texts(page, frames):
 
 def are_fitted(texts):
     """Programs that make decks say so of frames that they have never measured. Most of those are too large, and hardly one is right."""
-    lines_more = [(text.Size.Height - height) / line for text, height, line in texts]
+    lines_more = [(own - height) / line for _, height, line, own in texts]
     return sum(more < -0.5 for more in lines_more) <= sum(abs(more) < 0.2 for more in lines_more)
 
 
@@ -110,19 +109,20 @@ def fit_all(pages, slides, are_unmeasured):
             set_tabs(pages[number], tabs)
     for text, *_ in texts if are_unmeasured else ():
         text.CharScaleWidth = 100  # They are measured as soon as something about them changes.
+    texts = [(text, height, line, text.Size.Height) for text, height, line in texts]
     if are_fitted(texts):
         fit_texts(pages, texts)
-    for text, height, line in texts:
+    for text, height, line, _ in texts:
         if 0 < text.Size.Height < height - line / 5:
             make_higher(text, height)
 
 
 def fit_texts(pages, texts):
-    widths = defaultdict(list)  # Of texts that were too wide, by font.
-    for text, height, line in texts:
-        if text.Size.Height > height + line / 2:
+    widths = defaultdict(Counter)  # Of texts that were too wide, by font.
+    for text, height, line, own in texts:
+        if own > height + line / 2:
             fit(text, height, line, widths[text.Start.CharFontName])
-    if many := {font: found for font, found in widths.items() if len(found) >= FEW}:
+    if many := {font: found for font, found in widths.items() if found.total() >= FEW}:
         make_alike(pages, many)
 
 

@@ -12,6 +12,7 @@ from com.sun.star.presentation.EffectNodeType import MAIN_SEQUENCE
 from backgrounds import keep_proportions
 from deck import Deck
 from films import begins_by_itself, has_films, has_films_or_songs, keep_times
+from heights import keep_heights
 from opening import load
 from signs import keep_dots, may_have_signs
 from steering import among_windows, end, office_version, values
@@ -81,7 +82,8 @@ playing = set()  # The numbers of slides that may have films or songs.
 
 @functools.cache  # Each look at a slide takes the office a while, and large decks have hundreds.
 def pages():
-    return [document.DrawPages.getByIndex(index) for index in range(document.DrawPages.Count)]
+    slides = document.DrawPages
+    return [*map(slides.getByIndex, range(slides.Count))]
 
 
 def choose_slides(last):
@@ -105,6 +107,7 @@ def open_deck(path):
     # Never hidden: starting the show of a hidden document kills the office. Decks without films are open sooner on a thread of their own.
     deck = Deck(path, office_version())
     document = among_windows(load, deck) if deck.may(has_films) else load(deck)
+    keep_heights(document, deck)
     keep_proportions(document, deck, is_live=True)
     if deck.slides:
         among_windows(keep_dots, deck.pages(document, may_have_signs))

@@ -4,7 +4,7 @@ from copy import deepcopy
 from xml.etree.ElementTree import Element
 
 from elements import find, links_of, parse, percent
-from tabs import has_tabs, keep_tabs
+from tabs import ANY_ROOM, has_tabs, keep_tabs, room_in
 
 TITLES = 'title', 'ctrTitle'
 FOOTERS = 'dt', 'ftr', 'sldNum'
@@ -89,10 +89,11 @@ def styles_of(shape, layout, master, usual):
 def keep_sizes(slide, behind, usual, office_version):
     """Whether there were such texts, or tabs, which depend on the same styles: on those of the texts behind them, and the usual one of the deck."""
     shapes = [shape for shape in slide.iter('p:sp') if is_smaller(find(shape, 'p:txBody')) or has_tabs(find(shape, 'p:txBody'))]
+    alone = [shape for tree in slide.iter('p:spTree') for shape in tree]  # Others may be larger than they say: their group has a scale.
     for shape in shapes:
         text = find(shape, 'p:txBody')
         styles = styles_of(shape, *behind, usual)
-        keep_tabs(text, styles, office_version)
+        keep_tabs(text, styles, office_version, room_in(shape) if shape in alone else ANY_ROOM)
         if is_smaller(text):
             measure = find(text, 'a:bodyPr', 'a:normAutofit')
             scale, closer = percent(measure.get('fontScale', '100%')), percent(measure.get('lnSpcReduction', '0%'))

@@ -7,6 +7,7 @@ from xml.etree.ElementTree import Element
 from elements import find, parse
 
 INCH = 914_400
+ANY_ROOM = 20 * INCH
 LONG_LINE = 30  # Letters. Columns are shorter.
 BULLETS = 'a:buNone', 'a:buChar', 'a:buAutoNum', 'a:buBlip'
 
@@ -30,7 +31,15 @@ def looks_of(paragraph, text, styles=()):
     return [look for look in (own, *(find(style, level) for style in (find(text, 'a:lstStyle'), *styles))) if look is not None]
 
 
-def keep_tabs(text, styles, office_version):
+def room_in(shape):
+    """How far its tabs may lead. Lines that never break may leave it. Each further place takes the office time, as large decks have thousands of lines."""
+    size, frame = find(shape, 'p:spPr', 'a:xfrm', 'a:ext'), find(shape, 'p:txBody', 'a:bodyPr')
+    if None in (size, frame) or frame.get('wrap') == 'none':
+        return ANY_ROOM
+    return max(int(float(size.get(side, ANY_ROOM))) for side in ('cx', 'cy'))
+
+
+def keep_tabs(text, styles, office_version, room=ANY_ROOM):
     """They are counted from the edge of the frame, and where the deck names no places they are as far apart as it says. The office counts them
     from where the paragraph begins, newer ones only where it has no bullet. The closest style comes first."""
     for paragraph in filter(has_tabs, text.iter('a:p')):
@@ -57,7 +66,7 @@ def keep_tabs(text, styles, office_version):
         edge = 0 if office_version >= 24 and bullet != 'a:buNone' else start
         named = next((tabs for style in looks if (tabs := find(style, 'a:tabLst')) is not None), ())
         places = {int(tab.get('pos')): tab.get('algn', 'l') for tab in named}
-        usual = range(distance, 20 * INCH, distance)[:40]
+        usual = range(distance, room + 2 * distance, distance)[:40]
         places |= {place: 'l' for place in usual if place > max(start, *places, 0)}
         if int(numbers.get('indent', 0)) < 0:
             places = {start: 'l'} | places  # There the other lines begin, as behind a number that somebody has typed.
