@@ -1,6 +1,5 @@
 """Keeps texts as high as PowerPoint has made them, whatever letters take the place of those that a deck names."""
 
-import contextlib
 import json
 import pathlib
 
@@ -35,17 +34,12 @@ def fitted_frames(slide):
     return [] if shapes is None else [*frames_in(shapes)]
 
 
-def fit(opened, deck):
+def keep_heights(opened, deck):
     """Lines also break by their tabs: those that the office has forgotten come back first."""
     slides = [(number, slide[tabs_of], [] if deck.is_own else slide[fitted_frames]) for number, slide in enumerate(deck.slides)]
     if slides := [(number, tabs, frames) for number, tabs, frames in slides if tabs or frames]:
         fitter = create('com.sun.star.loader.Python').activate('', '', pathlib.Path(__file__).with_name('fitting.py').as_uri(), None)
         # Older offices measure all texts as they open a deck.
         given = {'deck': opened, 'slides': json.dumps(slides), 'are unmeasured': deck.office_version >= 24}
-        # On any other thread each look at a shape would wake that one.
+        # Each look at a shape from any other thread would wake that one.
         among_windows(fitter.execute, tuple(NamedValue(*value) for value in given.items()))
-
-
-def keep_heights(opened, deck):
-    with contextlib.suppress(Exception):  # Then some letters stay too wide, and tabs as far apart as usual.
-        fit(opened, deck)

@@ -13,6 +13,7 @@ from com.sun.star.task import XInteractionHandler2
 from backgrounds import hide_groups, hides_design
 from columns import has_columns, keep_columns
 from deck import question
+from heights import keep_heights
 from steering import Refusal, create, folder, values
 from word_art import has_word_art, keep_letters
 
@@ -84,4 +85,6 @@ def load(deck, **how):
         keep_letters(slide)
     for slide in deck.pages(opened, has_columns) if deck.slides else ():
         keep_columns(slide)
+    with contextlib.suppress(Exception):  # Then some letters stay too wide, and tabs as far apart as usual.
+        keep_heights(opened, deck)
     return opened

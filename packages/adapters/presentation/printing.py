@@ -7,7 +7,6 @@ import uno
 
 from backgrounds import keep_proportions, keep_smooth, may_have_light
 from deck import Deck
-from heights import keep_heights
 from opening import load
 from signs import keep_emoji, keep_signs, may_have_signs
 from steering import office_version, values
@@ -20,7 +19,6 @@ def export(path, pdf, links=False):
     deck = Deck(path, office_version(), links, is_printed=True)
     opened = load(deck, Hidden=True)
     try:
-        keep_heights(opened, deck)
         if deck.slides and deck.office_version < 24:  # Newer ones know more than two colours.
             keep_smooth(opened, deck.pages(opened, may_have_light))
         keep_proportions(opened, deck)

@@ -12,7 +12,6 @@ from com.sun.star.presentation.EffectNodeType import MAIN_SEQUENCE
 from backgrounds import keep_proportions
 from deck import Deck
 from films import begins_by_itself, has_films, has_films_or_songs, keep_times
-from heights import keep_heights
 from opening import load
 from signs import keep_dots, may_have_signs
 from steering import among_windows, end, office_version, values
@@ -107,7 +106,6 @@ def open_deck(path):
     # Never hidden: starting the show of a hidden document kills the office. Decks without films are open sooner on a thread of their own.
     deck = Deck(path, office_version())
     document = among_windows(load, deck) if deck.may(has_films) else load(deck)
-    keep_heights(document, deck)
     keep_proportions(document, deck, is_live=True)
     if deck.slides:
         among_windows(keep_dots, deck.pages(document, may_have_signs))

@@ -45,6 +45,7 @@ pipe = f'lyr{os.getpid()}'
 libc = ctypes.CDLL(None)
 office = context = None
 commands = queue.SimpleQueue()
+here = threading.local()  # What each thread does.
 
 
 def say(**record):
@@ -170,14 +171,19 @@ class Errand(unohelper.Base, XCallback):
         self.outcome = queue.SimpleQueue()
 
     def notify(self, _):
+        here.is_among_windows = True
         try:
             self.outcome.put((self.work(), None))
         except Exception as error:
             self.outcome.put((None, error))
+        finally:
+            here.is_among_windows = False
 
 
 def among_windows(work, *values):
     """Lets the office do it on the thread that has its windows: on any other one a film and its window wait for each other."""
+    if getattr(here, 'is_among_windows', False):
+        return work(*values)
     errand = Errand(lambda: work(*values))
     create('com.sun.star.awt.AsyncCallback').addCallback(errand, None)
     answer, error = errand.outcome.get()
