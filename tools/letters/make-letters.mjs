@@ -27,7 +27,12 @@ const KANA = [
 /** The signs and letters that Japanese texts mostly consist of, and that fill a square. To look for each in a font that lacks it took a third longer. */
 const JAPANESE_ROWS = [0xa1, 0xa2, 0xa3, 0xad, ...codes(0xb0, 0xcf)]
 const JAPANESE_CODES = Uint8Array.from(JAPANESE_ROWS.flatMap((row) => codes(0xa1, 0xfe).flatMap((cell) => [row, cell])))
-const SQUARE = [...new Set(new TextDecoder('euc-jp').decode(JAPANESE_CODES))]
+/** Names may have these in an older form, which a sign behind them asks for, and the last ones are emoji with one. Only the free font itself knows them. */
+const WITH_FORMS =
+  '逢芦飴溢茨鰯淫迂厩噂餌襖迦牙廻恢晦蟹葛鞄釜翰翫徽祇汲灸笈卿饗僅喰櫛屑粂祁隙倦捲牽鍵諺巷梗膏鵠甑叉榊薩鯖錆鮫餐杓灼酋楯薯藷哨鞘杖蝕訊逗摺撰煎煽穿箭詮噌遡揃遜腿蛸' +
+  '辿樽歎註瀦捗槌鎚辻挺鄭擢溺兎堵屠賭瀞遁謎灘楢禰牌這秤駁箸叛挽誹樋稗逼謬豹廟瀕斧蔽瞥蔑篇娩鞭庖蓬鱒迄儲餅籾爺鑓愈猷漣煉簾榔♂♀'
+const JAPANESE = [...new Set(new TextDecoder('euc-jp').decode(JAPANESE_CODES))]
+const SQUARE = JAPANESE.filter((letter) => !WITH_FORMS.includes(letter))
 const KOREAN = [...codes(0x3131, 0x3163), ...codes(0xac00, 0xd7a3)]
 /** European letters and punctuation. All else comes from other fonts of the system. */
 const LATIN = [...codes(0x20, 0x3ff), ...codes(0x1e00, 0x218f)]

@@ -11,6 +11,7 @@ sys.path.insert(0, sys.argv[1])
 from deck import Deck
 from elements import find, parse
 from films import has_films, seconds
+from lost_tabs import tabs_of
 deck = Deck(sys.argv[2])
 changed = deck.changed.values()
 `
@@ -232,6 +233,16 @@ test('tabs are counted from the edge of the frame, and those that indent the lin
   ])
   const farthest = `max(int(tab.get('pos')) for part in changed for tab in parse(part).iter('a:tab'))`
   expect(await read({ slides: [{ text: 'Name:\tAda' }], style }, farthest)).toBeGreaterThan(WIDE_SLIDE)
+})
+
+test('a line that stands in two frames has all tabs that the wider one has room for', async () => {
+  const frame = (width: number) => `</a:t></a:r></a:p></p:txBody></p:sp><p:sp>
+    <p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="${width}" cy="0"/></a:xfrm></p:spPr>
+    <p:txBody><a:bodyPr/><a:p><a:pPr indent="0"/><a:r><a:t>Name:\tAda`
+  const places = `[len(tabs) for slide in deck.slides for tabs in slide[tabs_of].values()]`
+  const [alone] = (await read({ slides: [{ text: frame(9_000_000) }] }, places)) as number[]
+  expect(alone).toBeGreaterThan(9)
+  expect(await read({ slides: [{ text: frame(9_000_000) + frame(1_000_000) }] }, places)).toEqual([alone])
 })
 
 test('newer offices keep the space above an empty last line', async () => {

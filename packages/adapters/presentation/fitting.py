@@ -122,7 +122,7 @@ def fit_texts(pages, texts):
     for text, height, line, own in texts:
         if own > height + line / 2:
             fit(text, height, line, widths[text.Start.CharFontName])
-    if many := {font: found for font, found in widths.items() if found.total() >= FEW}:
+    if many := {font: found for font, found in widths.items() if sum(found.values()) >= FEW}:
         make_alike(pages, many)
 
 

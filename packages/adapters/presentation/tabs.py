@@ -32,9 +32,10 @@ def looks_of(paragraph, text, styles=()):
 
 
 def room_in(shape):
-    """How far its tabs may lead. Lines that never break may leave it. Each further place takes the office time, as large decks have thousands of lines."""
+    """How far its tabs may lead. Lines that never break may leave it, and so may those in a frame with negative edges. Each further place takes the
+    office time, and large decks have thousands of lines."""
     size, frame = find(shape, 'p:spPr', 'a:xfrm', 'a:ext'), find(shape, 'p:txBody', 'a:bodyPr')
-    if None in (size, frame) or frame.get('wrap') == 'none':
+    if None in (size, frame) or frame.get('wrap') == 'none' or any('-' in number for number in frame.attrib.values()):
         return ANY_ROOM
     return max(int(float(size.get(side, ANY_ROOM))) for side in ('cx', 'cy'))
 
