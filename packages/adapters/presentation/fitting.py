@@ -68,7 +68,10 @@ def make_alike(pages, widths):
                 others[font].append(text)
     for font, same in others.items():
         found = sorted(widths[font].elements())
-        for text in same if len(found) > SMALL_SHARE * (len(found) + len(same)) else ():
+        if len(found) <= SMALL_SHARE * (len(found) + len(same)):
+            same.clear()
+        while same:
+            text = same.pop()
             height, text.CharScaleWidth = text.Size.Height, found[(len(found) - 1) // 2]
             if text.Size.Height < height:  # It had as many lines as it should.
                 text.CharScaleWidth = 100
@@ -110,7 +113,10 @@ def fit_all(pages, slides, are_unmeasured):
     for text, *_ in texts if are_unmeasured else ():
         text.CharScaleWidth = 100  # They are measured as soon as something about them changes.
     texts = [(text, height, line, text.Size.Height) for text, height, line in texts]
-    if are_fitted(texts):
+    has_fitted = are_fitted(texts)
+    # Each shape that is held hears of every change: with thousands of them that took longer than the changes.
+    texts = [(text, height, line, own) for text, height, line, own in texts if not height - line / 5 <= own <= height + line / 2]
+    if has_fitted:
         fit_texts(pages, texts)
     for text, height, line, _ in texts:
         if 0 < text.Size.Height < height - line / 5:
