@@ -183,7 +183,7 @@ test('Latin letters of a Chinese font are half as wide as the others', async () 
 })
 
 test.each([
-  // Both have the letters that Japanese texts mostly consist of. The last one here comes from elsewhere.
+  // Where a letter comes from another font the PDF tells its place: "龠" is rare enough.
   ['Meiryo UI', 'かん・龠', 0.816 + 0.816 + 0.5],
   ['メイリオ', 'W図', 1.001],
   ['ＭＳ Ｐゴシック', 'の，（龠', 1 + 0.664 + 0.5],
@@ -447,6 +447,21 @@ test('an office starts although an old font has a garbled name', async () => {
   await writeFile(join(folder, 'fonts/old.t1'), font)
   const own = await startOffice({ office: await requireOffice(), environment: { XDG_DATA_HOME: folder } })
   await own.end()
+})
+
+test('a deck with a film and with texts that are to be fitted opens for a live show', async () => {
+  const path = join(folder, 'film.pptx')
+  const text = `</a:t></a:r></a:p><a:p><a:pPr indent="0"/><a:r><a:t>One\ttwo`
+  await writeTestDeck(path, {
+    slides: [{ text, film: '../media/film.webm' }],
+    entries: { 'ppt/media/film.webm': Buffer.alloc(9) },
+  })
+  const own = await startOffice({ office: await requireOffice() })
+  try {
+    expect(await own.ask('open', { path }, patient)).toMatchObject({ slides: 1 })
+  } finally {
+    await own.end()
+  }
 })
 
 test('an office that cannot run Python itself prints all the same, and letters only stay too wide', async () => {

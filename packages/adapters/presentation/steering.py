@@ -45,7 +45,7 @@ pipe = f'lyr{os.getpid()}'
 libc = ctypes.CDLL(None)
 office = context = None
 commands = queue.SimpleQueue()
-here = threading.local()  # What each thread does.
+here = threading.local()  # Whether the office has asked this thread for its part of an errand.
 
 
 def say(**record):
@@ -183,7 +183,7 @@ class Errand(unohelper.Base, XCallback):
 def among_windows(work, *values):
     """Lets the office do it on the thread that has its windows: on any other one a film and its window wait for each other."""
     if getattr(here, 'is_among_windows', False):
-        return work(*values)
+        return work(*values)  # Another errand would wait for the end of this one.
     errand = Errand(lambda: work(*values))
     create('com.sun.star.awt.AsyncCallback').addCallback(errand, None)
     answer, error = errand.outcome.get()
