@@ -30,6 +30,8 @@ SETTINGS = {
     'Office.Common/Security/Scripting': {'DisableMacrosExecution': True, 'BlockUntrustedRefererLinks': True},
     'Office.Impress/Misc/Start': {'EnablePresenterScreen': False, 'EnableSdremote': False},
     'Office.Impress/MultiPaneGUI/SlideSorterBar/Visible': {'ImpressView': False},  # It would draw all slides of a live deck once more.
+    # Beside decks that can't be changed it would list all their shapes: with thousands of them that took a second.
+    "Office.Views/Windows/org.openoffice.Office.Views:WindowType['simpress/10336']": {'Visible': False},  # The sidebar.
     'Office.Recovery/AutoSave': {'Enabled': False},
     'Office.Recovery/RecoveryInfo': {'Enabled': False},
     # Without SUPPORTSSIGNING. Nobody asks who has signed a deck, and the office would start five other programs to find out.
