@@ -46,13 +46,13 @@ def set_tabs(page, tabs):
 
 
 def fit(text, height, line, widths):
-    """What was right for other texts in the same font comes first: all of them look alike, and a large deck takes no longer."""
+    """What was right for most texts in the same font comes first: all of them look alike, and a large deck takes no longer."""
 
     def lines_more(width):
         text.CharScaleWidth = width
         return round((text.Size.Height - height) / line)
 
-    known = next((width for width in widths if lines_more(width) == 0), None)
+    known = next((width for width, _ in widths.most_common() if lines_more(width) == 0), None)
     if known is None and lines_more(NARROWEST) > 0:
         text.CharScaleWidth = 100  # That has other reasons.
     else:

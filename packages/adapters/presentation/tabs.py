@@ -8,6 +8,7 @@ from elements import find, parse
 
 INCH = 914_400
 ANY_ROOM = 20 * INCH
+EDGES = 'lIns', 'tIns', 'rIns', 'bIns'
 LONG_LINE = 30  # Letters. Columns are shorter.
 BULLETS = 'a:buNone', 'a:buChar', 'a:buAutoNum', 'a:buBlip'
 
@@ -32,12 +33,13 @@ def looks_of(paragraph, text, styles=()):
 
 
 def room_in(shape):
-    """How far its tabs may lead. Lines that never break may leave it, and so may those in a frame with negative edges. Each further place takes the
-    office time, and large decks have thousands of lines."""
+    """How far its tabs may lead. Lines that never break may leave it, and others reach as far beyond it as its edges are negative. Each further place
+    takes the office time, and large decks have thousands of lines."""
     size, frame = find(shape, 'p:spPr', 'a:xfrm', 'a:ext'), find(shape, 'p:txBody', 'a:bodyPr')
-    if None in (size, frame) or frame.get('wrap') == 'none' or any('-' in number for number in frame.attrib.values()):
+    if None in (size, frame) or frame.get('wrap') == 'none':
         return ANY_ROOM
-    return max(int(float(size.get(side, ANY_ROOM))) for side in ('cx', 'cy'))
+    beyond = sum(-int(frame.get(edge)) for edge in EDGES if frame.get(edge, '').startswith('-'))
+    return beyond + max(int(float(size.get(side, ANY_ROOM))) for side in ('cx', 'cy'))
 
 
 def keep_tabs(text, styles, office_version, room=ANY_ROOM):
