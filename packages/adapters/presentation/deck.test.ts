@@ -236,7 +236,7 @@ test('tabs are counted from the edge of the frame, and those that indent the lin
 })
 
 test('a line that stands in two frames has all tabs that the wider one has room for', async () => {
-  const frame = (width: number, edge = 0) => `</a:t></a:r></a:p></p:txBody></p:sp><p:sp>
+  const frame = (width: number, edge = '0') => `</a:t></a:r></a:p></p:txBody></p:sp><p:sp>
     <p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="${width}" cy="0"/></a:xfrm></p:spPr>
     <p:txBody><a:bodyPr rIns="${edge}"/><a:p><a:pPr indent="0"/><a:r><a:t>Name:\tAda`
   const places = `[len(tabs) for slide in deck.slides for tabs in slide[tabs_of].values()]`
@@ -244,7 +244,8 @@ test('a line that stands in two frames has all tabs that the wider one has room 
   expect(alone).toBeGreaterThan(9)
   expect(await read({ slides: [{ text: frame(9_500_000) + frame(1_000_000) }] }, places)).toEqual([alone])
   // Its lines may reach as far.
-  expect(await read({ slides: [{ text: frame(1_000_000, -8_500_000) }] }, places)).toEqual([alone])
+  expect(await read({ slides: [{ text: frame(1_000_000, '-8500000') }] }, places)).toEqual([alone])
+  expect(await read({ slides: [{ text: frame(1_000_000, '-0.1in') }] }, places)).toHaveLength(1)
 })
 
 test('newer offices keep the space above an empty last line', async () => {

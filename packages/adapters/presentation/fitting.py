@@ -14,6 +14,7 @@ from com.sun.star.task import XJob
 NARROWEST = 75  # In hundredths of their usual width.
 SIDES = {'l': LEFT, 'ctr': CENTER, 'r': RIGHT, 'dec': DECIMAL}
 ABOVE = {'CENTER': 0.5, 'BOTTOM': 1}  # How much of the room that a text leaves.
+FIRST_ASIAN = '\u2E80'
 FEW, SMALL_SHARE = 3, 0.15  # Of all texts in a font. They may have reasons of their own, as a line in another language.
 
 
@@ -59,12 +60,18 @@ def fit(text, height, line, widths):
         widths[known or next(width for width in range(99, 0, -1) if lines_more(width) <= 0)] += 1
 
 
+def font_of(text):
+    """Its Asian letters have one of their own."""
+    start, is_asian = text.Start, max(text.String) > FIRST_ASIAN
+    return is_asian, start.CharFontNameAsian if is_asian else start.CharFontName
+
+
 def make_alike(pages, widths):
     """Where many texts in a font were too wide all others are, too, also those whose frames tell nothing."""
     others = defaultdict(list)
     for page in pages:
         for text in shapes_on(page):
-            if getattr(text, 'CharScaleWidth', 0) == 100 and text.String and (font := text.Start.CharFontName) in widths:
+            if getattr(text, 'CharScaleWidth', 0) == 100 and text.String and (font := font_of(text)) in widths:
                 others[font].append(text)
     for font, same in others.items():
         found = sorted(widths[font].elements())
@@ -127,7 +134,7 @@ def fit_texts(pages, texts):
     widths = defaultdict(Counter)  # Of texts that were too wide, by font.
     for text, height, line, own in texts:
         if own > height + line / 2:
-            fit(text, height, line, widths[text.Start.CharFontName])
+            fit(text, height, line, widths[font_of(text)])
     if many := {font: found for font, found in widths.items() if sum(found.values()) >= FEW}:
         make_alike(pages, many)
 

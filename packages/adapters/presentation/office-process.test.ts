@@ -224,6 +224,9 @@ test.each([1, 2])('a text that is a little too wide for a frame of %i lines come
 test('where many texts are too wide all others in their font become as narrow', async () => {
   const content = await drawing({ slides: [{ text: `m${tooWide(1).repeat(3)}` }] })
   expect(content).not.toContain('Td')
+  // But not those of another script, which others are drawn for.
+  const korean = tooWide(1).replace('mmm mm', '가가 가가')
+  expect(await drawing({ slides: [{ text: `m${korean.repeat(3)}` }] })).toContain('Td')
 })
 
 test('letters stay as wide where most frames are too large for their texts: no program has fitted them', async () => {

@@ -2,6 +2,7 @@
 
 import re
 from collections import ChainMap
+from contextlib import suppress
 from xml.etree.ElementTree import Element
 
 from elements import find, parse
@@ -38,8 +39,10 @@ def room_in(shape):
     size, frame = find(shape, 'p:spPr', 'a:xfrm', 'a:ext'), find(shape, 'p:txBody', 'a:bodyPr')
     if None in (size, frame) or frame.get('wrap') == 'none':
         return ANY_ROOM
-    beyond = sum(-int(frame.get(edge)) for edge in EDGES if frame.get(edge, '').startswith('-'))
-    return beyond + max(int(float(size.get(side, ANY_ROOM))) for side in ('cx', 'cy'))
+    with suppress(ValueError):  # Some write "-0.1in".
+        beyond = sum(-int(frame.get(edge)) for edge in EDGES if frame.get(edge, '').startswith('-'))
+        return beyond + max(int(float(size.get(side, ANY_ROOM))) for side in ('cx', 'cy'))
+    return ANY_ROOM
 
 
 def keep_tabs(text, styles, office_version, room=ANY_ROOM):
