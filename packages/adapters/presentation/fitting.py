@@ -3,6 +3,7 @@
 The office runs this file itself: it looks at a shape in a hundredth of the time that anybody else takes."""
 
 import json
+import re
 from collections import Counter, defaultdict
 from functools import lru_cache
 
@@ -14,7 +15,7 @@ from com.sun.star.task import XJob
 NARROWEST = 75  # In hundredths of their usual width.
 SIDES = {'l': LEFT, 'ctr': CENTER, 'r': RIGHT, 'dec': DECIMAL}
 ABOVE = {'CENTER': 0.5, 'BOTTOM': 1}  # How much of the room that a text leaves.
-FIRST_ASIAN = '\u2E80'
+ASIAN = re.compile('[\u2E80-\uD7FF]')
 FEW, SMALL_SHARE = 3, 0.15  # Of all texts in a font. They may have reasons of their own, as a line in another language.
 
 
@@ -61,8 +62,8 @@ def fit(text, height, line, widths):
 
 
 def font_of(text):
-    """Its Asian letters have one of their own."""
-    start, is_asian = text.Start, max(text.String) > FIRST_ASIAN
+    """Asian letters come from another one, and need not be too wide where Latin ones are."""
+    start, is_asian = text.Start, ASIAN.search(text.String) is not None
     return is_asian, start.CharFontNameAsian if is_asian else start.CharFontName
 
 

@@ -222,7 +222,8 @@ test.each([1, 2])('a text that is a little too wide for a frame of %i lines come
 })
 
 test('where many texts are too wide all others in their font become as narrow', async () => {
-  const content = await drawing({ slides: [{ text: `m${tooWide(1).repeat(3)}` }] })
+  // What is copied out of a PDF may have two letters as one sign.
+  const content = await drawing({ slides: [{ text: `ﬁlm${tooWide(1).repeat(3)}` }] })
   expect(content).not.toContain('Td')
   // But not those of another script, which others are drawn for.
   const korean = tooWide(1).replace('mmm mm', '가가 가가')
