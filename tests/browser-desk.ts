@@ -1,5 +1,8 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { windowManagerOf } from '#platform/x11/tell-window-manager.ts'
+import { connectX } from '#platform/x11/x-connection.ts'
+import { createXProperties } from '#platform/x11/x-properties.ts'
 import type { Screen } from './screen.ts'
 import { until } from './studio.ts'
 
@@ -42,7 +45,7 @@ export async function openWebSite(pages: Readonly<Record<string, string>> = {}, 
 }
 
 /** The browser's window, for a real mouse: places are in pixels from the upper left corner of its page. */
-export async function findBrowser({ tool }: Screen, slot = 1) {
+export async function findBrowser({ tool, display }: Screen, slot = 1) {
   // The search fails when any other window closes while it looks.
   const search = () => tool('search', '--onlyvisible', '--name', `Браузер ${slot}`).catch(() => '')
   const ids = (await until(search, { what: 'The window of the browser' })).split('\n')
@@ -79,6 +82,14 @@ export async function findBrowser({ tool }: Screen, slot = 1) {
       await tool('type', address)
       await tool('key', 'Return')
     },
-    close: () => tool('key', 'alt+F4'),
+    /** Whatever stands in front of it: keys would go to a dialog that has just opened. */
+    async close(): Promise<void> {
+      const x = await connectX(display)
+      const properties = createXProperties(x)
+      await windowManagerOf(x, properties)(Number(box.id), '_NET_CLOSE_WINDOW')
+      // What the server has not read when its client leaves may be lost.
+      await properties.readNumbers(x.root, '_NET_ACTIVE_WINDOW')
+      x.close()
+    },
   }
 }

@@ -130,13 +130,13 @@ test('a third page is refused while the pages of both browsers are shown', async
 
 test('a closed browser comes back with the login that was made in it, and nothing of it outlives the studio', async () => {
   await showPage(site.address)
-  // The audience does not wait for whoever looks for a name for his project.
-  await studio.page.locator('#projectSave').click()
-  await studio.dialog()
   const browser = await findBrowser(screen)
   await browser.click(600, 300)
   await expect.poll(() => colourOf('program')).toBe(BLUE)
   const visits = site.asked.length
+  // The audience does not wait for whoever looks for a name for his project.
+  await studio.page.locator('#projectSave').click()
+  await studio.dialog()
   await browser.close()
   await until(() => site.asked.length > visits, { what: 'The new start of the browser' })
   await expect.poll(() => colourOf('program')).toBe(BLUE)
