@@ -3,7 +3,6 @@
 The office runs this file itself: it looks at a shape in a hundredth of the time that anybody else takes."""
 
 import json
-import re
 from collections import Counter, defaultdict
 from functools import lru_cache
 
@@ -15,8 +14,8 @@ from com.sun.star.task import XJob
 NARROWEST = 75  # In hundredths of their usual width.
 SIDES = {'l': LEFT, 'ctr': CENTER, 'r': RIGHT, 'dec': DECIMAL}
 ABOVE = {'CENTER': 0.5, 'BOTTOM': 1}  # How much of the room that a text leaves.
-ASIAN = re.compile('[\u2E80-\uD7FF]')
 FEW, SMALL_SHARE = 3, 0.15  # Of all texts in a font. They may have reasons of their own, as a line in another language.
+ENOUGH = 20  # To know what is right for most.
 
 
 def shapes_on(page):
@@ -48,23 +47,19 @@ def set_tabs(page, tabs):
 
 
 def fit(text, height, line, widths):
-    """What was right for most texts in the same font comes first: all of them look alike, and a large deck takes no longer."""
+    """What was right for other texts in the same font comes first: all of them look alike, and a large deck takes no longer. What is right for a few may
+    be too narrow for most, and fits them all the same."""
+    others = widths.most_common() if sum(widths.values()) > ENOUGH else widths.items()
 
     def lines_more(width):
         text.CharScaleWidth = width
         return round((text.Size.Height - height) / line)
 
-    known = next((width for width, _ in widths.most_common() if lines_more(width) == 0), None)
+    known = next((width for width, _ in others if lines_more(width) == 0), None)
     if known is None and lines_more(NARROWEST) > 0:
         text.CharScaleWidth = 100  # That has other reasons.
     else:
         widths[known or next(width for width in range(99, 0, -1) if lines_more(width) <= 0)] += 1
-
-
-def font_of(text):
-    """Asian letters come from another one, and need not be too wide where Latin ones are."""
-    start, is_asian = text.Start, ASIAN.search(text.String) is not None
-    return is_asian, start.CharFontNameAsian if is_asian else start.CharFontName
 
 
 def make_alike(pages, widths):
@@ -72,7 +67,7 @@ def make_alike(pages, widths):
     others = defaultdict(list)
     for page in pages:
         for text in shapes_on(page):
-            if getattr(text, 'CharScaleWidth', 0) == 100 and text.String and (font := font_of(text)) in widths:
+            if getattr(text, 'CharScaleWidth', 0) == 100 and text.String and (font := text.Start.CharFontName) in widths:
                 others[font].append(text)
     for font, same in others.items():
         found = sorted(widths[font].elements())
@@ -135,7 +130,7 @@ def fit_texts(pages, texts):
     widths = defaultdict(Counter)  # Of texts that were too wide, by font.
     for text, height, line, own in texts:
         if own > height + line / 2:
-            fit(text, height, line, widths[font_of(text)])
+            fit(text, height, line, widths[text.Start.CharFontName])
     if many := {font: found for font, found in widths.items() if sum(found.values()) >= FEW}:
         make_alike(pages, many)
 

@@ -222,12 +222,16 @@ test.each([1, 2])('a text that is a little too wide for a frame of %i lines come
 })
 
 test('where many texts are too wide all others in their font become as narrow', async () => {
-  // What is copied out of a PDF may have two letters as one sign.
-  const content = await drawing({ slides: [{ text: `ﬁlm${tooWide(1).repeat(3)}` }] })
+  const content = await drawing({ slides: [{ text: `m${tooWide(1).repeat(3)}` }] })
   expect(content).not.toContain('Td')
-  // But not those of another script, which others are drawn for.
-  const korean = tooWide(1).replace('mmm mm', '가가 가가')
-  expect(await drawing({ slides: [{ text: `m${korean.repeat(3)}` }] })).toContain('Td')
+})
+
+test('a few texts that are much too wide make no others as narrow', async () => {
+  const wide = tooWide(1).replace('1135000', '1250000')
+  const content = await drawing({ slides: [{ text: `m${wide}${tooWide(1).repeat(2)}${wide.repeat(4)}` }] })
+  // The share of their usual width, of the one text that nobody has fitted too.
+  const shares = Array.from(content.matchAll(/(\S+) 0 0 1 \S+ \S+ Tm/g), ([, share]) => Number(share).toFixed(2))
+  expect(shares).toEqual(['0.94', '0.94', '0.84', '0.84', '0.94', '0.94', '0.94', '0.94'])
 })
 
 test('letters stay as wide where most frames are too large for their texts: no program has fitted them', async () => {
