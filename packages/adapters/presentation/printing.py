@@ -9,7 +9,7 @@ from backgrounds import keep_proportions, keep_smooth, may_have_light
 from deck import Deck
 from opening import load
 from signs import keep_emoji, keep_signs, may_have_signs
-from steering import office_version, values
+from steering import afterwards, office_version, values
 
 MANY_BYTES = 64 * 1024 ** 2
 
@@ -34,4 +34,4 @@ def export(path, pdf, links=False):
                 break
         return {'slides': opened.DrawPages.Count}
     finally:
-        opened.close(True)
+        afterwards.callback(opened.close, True)

@@ -1,5 +1,6 @@
 """Starts an office of its own, does there what the studio asks for, and ends it with everything that it has started."""
 
+import contextlib
 import ctypes
 import hashlib
 import json
@@ -47,6 +48,7 @@ pipe = f'lyr{os.getpid()}'
 libc = ctypes.CDLL(None)
 office = context = None
 commands = queue.SimpleQueue()
+afterwards = contextlib.ExitStack()  # What nobody has to wait for: it is done once the answer is out.
 here = threading.local()  # Whether the office has asked this thread for its part of an errand.
 
 
@@ -217,3 +219,5 @@ def obey(orders):
             require_office()
             reason = error.args[0] if isinstance(error, Refusal) else 'failed'
             say(id=number, error=reason, message=f'{type(error).__name__}: {error}')
+        with contextlib.suppress(Exception):  # An office that ends meanwhile is told of anyway.
+            afterwards.close()
