@@ -15,7 +15,6 @@ NARROWEST = 75  # In hundredths of their usual width.
 SIDES = {'l': LEFT, 'ctr': CENTER, 'r': RIGHT, 'dec': DECIMAL}
 ABOVE = {'CENTER': 0.5, 'BOTTOM': 1}  # How much of the room that a text leaves.
 FEW, SMALL_SHARE = 3, 0.15  # Of all texts in a font. They may have reasons of their own, as a line in another language.
-ENOUGH = 20  # To know what is right for most.
 
 
 def shapes_on(page):
@@ -47,15 +46,13 @@ def set_tabs(page, tabs):
 
 
 def fit(text, height, line, widths):
-    """What was right for other texts in the same font comes first: all of them look alike, and a large deck takes no longer. What is right for a few may
-    be too narrow for most, and fits them all the same."""
-    others = widths.most_common() if sum(widths.values()) > ENOUGH else widths.items()
+    """What was right for other texts in the same font comes first: all of them look alike, and a large deck takes no longer."""
 
     def lines_more(width):
         text.CharScaleWidth = width
         return round((text.Size.Height - height) / line)
 
-    known = next((width for width, _ in others if lines_more(width) == 0), None)
+    known = next((width for width in widths if lines_more(width) == 0), None)
     if known is None and lines_more(NARROWEST) > 0:
         text.CharScaleWidth = 100  # That has other reasons.
     else:
