@@ -41,6 +41,7 @@ SETTINGS = {
     },
 }
 RESTART = 81  # What a new profile answers at its first start.
+TIDY_SECONDS = 60  # Thousands of slides take one or two.
 
 program, folder, *switches = sys.argv[1:]
 profile = pathlib.Path(folder, 'profile')
@@ -219,5 +220,8 @@ def obey(orders):
             require_office()
             reason = error.args[0] if isinstance(error, Refusal) else 'failed'
             say(id=number, error=reason, message=f'{type(error).__name__}: {error}')
+        limit = threading.Timer(TIDY_SECONDS, end)  # The next deck is printed by another office then.
+        limit.start()
         with contextlib.suppress(Exception):  # An office that ends meanwhile is told of anyway.
             afterwards.close()
+        limit.cancel()
