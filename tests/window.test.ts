@@ -261,6 +261,8 @@ describe('on a screen', () => {
     const opened = await until(async () => (await screen.tool('getactivewindow')).replace(own, ''))
     await expect.poll(() => signOf(opened)).toEqual(await signOf(own))
     await untilClosed(dialog, () => dialog.keyboard.press('Escape'))
+    // The keyboard goes back to the studio.
+    await expect.poll(() => screen.tool('getactivewindow').catch(() => '')).toBe(own)
     x.close()
   })
 
