@@ -1,5 +1,6 @@
 import { connectX, words } from '#platform/x11/x-connection.ts'
 import { createXProperties } from '#platform/x11/x-properties.ts'
+import { until } from './studio.ts'
 
 const Request = {
   CreateWindow: 1,
@@ -24,7 +25,7 @@ export interface ColourWindowOptions {
 /** A window of another program that is filled with one colour. */
 export async function openColourWindow(display: string, { title, colour, program = 'painter', place }: ColourWindowOptions) {
   const x = await connectX(display)
-  const { atom } = createXProperties(x)
+  const { atom, readNumbers } = createXProperties(x)
   const id = x.firstResource + 1
   const [left = 100, top = 100, width = 640, height = 360] = place ?? []
   const geometry = Buffer.alloc(16)
@@ -40,6 +41,8 @@ export async function openColourWindow(display: string, { title, colour, program
   await write('WM_CLASS', Buffer.from(`${program}\0${program}\0`))
   await write('_NET_WM_PID', words(process.pid), await atom('CARDINAL'), 32)
   x.send(Request.MapWindow, 0, words(id))
+  // Before that no list of windows has it.
+  await until(async () => (await readNumbers(x.root, '_NET_CLIENT_LIST')).includes(id), { what: 'The window' })
 
   return {
     id,
