@@ -127,12 +127,12 @@ test('a slow page comes also when its file is saved anew while somebody waits fo
 test('a document that is closed while its new version is being opened holds up no other', async () => {
   const { adapter, open } = openAdapter()
   const { path, document, read } = await open('talk.pdf', 'ab')
-  await writeFile(path, `ABC${END}`)
+  // Slow, as a busy machine may have begun to draw it by then.
+  await writeFile(path, `A~C${END}`)
   const page = read(2).catch(() => 'closed')
   await sleep(1)
   await document.dispose()
-  // A busy machine may have drawn it by then.
-  expect(['closed', 'B']).toContain(await page)
+  expect(await page).toBe('closed')
   expect(await (await open('next.pdf', 'x')).read(1)).toBe('x')
   await adapter.dispose()
 })
