@@ -34,4 +34,4 @@ def export(path, pdf, links=False):
                 break
         return {'slides': opened.DrawPages.Count}
     finally:
-        afterwards.callback(opened.close, True)
+        afterwards.append(lambda: opened.close(True))

@@ -49,7 +49,7 @@ pipe = f'lyr{os.getpid()}'
 libc = ctypes.CDLL(None)
 office = context = None
 commands = queue.SimpleQueue()
-afterwards = contextlib.ExitStack()  # What nobody has to wait for: it is done once the answer is out.
+afterwards = []  # What nobody has to wait for: it is done once the answer is out.
 here = threading.local()  # Whether the office has asked this thread for its part of an errand.
 
 
@@ -220,8 +220,9 @@ def obey(orders):
             require_office()
             reason = error.args[0] if isinstance(error, Refusal) else 'failed'
             say(id=number, error=reason, message=f'{type(error).__name__}: {error}')
-        limit = threading.Timer(TIDY_SECONDS, end)  # The next deck is printed by another office then.
-        limit.start()
-        with contextlib.suppress(Exception):  # An office that ends meanwhile is told of anyway.
-            afterwards.close()
-        limit.cancel()
+        while afterwards:
+            limit = threading.Timer(TIDY_SECONDS, end)  # The next deck is printed by another office then.
+            limit.start()
+            with contextlib.suppress(Exception):  # An office that ends meanwhile is told of anyway.
+                afterwards.pop()()
+            limit.cancel()
