@@ -183,8 +183,9 @@ def picture_behind(table):
 
 
 def tables_within_cells(part):
-    """The office would squeeze the picture of the whole table into each cell with a formula. It takes the place of the table."""
-    for table in list(part.iter('p:graphicFrame')):
+    """The office would squeeze the picture of the whole table into each cell with a formula. It takes the place of the table. Only what is for programs
+    that don't know formulas has such cells: in other tables a picture is there to be seen behind its cell."""
+    for table in [table for version in part.iter('mc:Fallback') for table in version.iter('p:graphicFrame')]:
         if (behind := picture_behind(table)) is not None:
             (picture, frame), names, look = behind, find(table, 'p:nvGraphicFramePr'), Element('p:spPr')
             look[:] = [frame, Element('a:prstGeom', prst='rect')]

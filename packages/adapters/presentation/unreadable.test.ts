@@ -29,8 +29,9 @@ const fillsTurned = (look: string) => [
 ]
 const onTable = (top: number, height: number) => `<a:off x="10" y="${top}" /><a:ext cx="400" cy="${height}" />`
 const window = '<a:stretch><a:fillRect l="-100000" t="-10000" b="-20000" /></a:stretch>'
-const formula = `<a:tc gridSpan="2"><a:tcPr><a:blipFill>${window}</a:blipFill></a:tcPr></a:tc>`
+const formula = `<a:tc gridSpan="2"><a:tcPr marR="0"><a:blipFill>${window}</a:blipFill></a:tcPr></a:tc>`
 const halves = `<a:gridCol w="200" />${'<a:gridCol w="100" />'.repeat(2)}<a:tr h="50"><a:tc />${formula}</a:tr>`
+const table = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvGraphicFramePr /></p:nvGraphicFramePr><p:xfrm>${onTable(20, 50)}</p:xfrm>${halves}</p:graphicFrame>`
 const formulas = '<mc:Fallback><p:cNvPr id="5" /></mc:Fallback>'
 const white = '<p:spPr><a:solidFill /></p:spPr>'
 const unnamedShape = '<p:nvSpPr><p:cNvPr id="0" name="" /><p:cNvSpPr /><p:nvPr /></p:nvSpPr>'
@@ -440,9 +441,10 @@ const FAULTS = {
     `<mc:AlternateContent>${formulas}</mc:AlternateContent><p:spTgt spid="5" />${comes(1)}`,
   ],
   'a formula in two cells of a table that were made one': [
-    `<p:graphicFrame><p:nvGraphicFramePr><p:cNvGraphicFramePr /></p:nvGraphicFramePr><p:xfrm>${onTable(20, 50)}</p:xfrm>${halves}</p:graphicFrame>`,
-    `<p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:stretch><a:fillRect /></a:stretch></p:blipFill><p:spPr><a:xfrm>${onTable(15, 65)}</a:xfrm><a:prstGeom prst="rect" /></p:spPr></p:pic>`,
+    `<mc:Fallback>${table}</mc:Fallback>`,
+    `<mc:Fallback><p:pic><p:nvPicPr><p:cNvPicPr /></p:nvPicPr><p:blipFill><a:stretch><a:fillRect /></a:stretch></p:blipFill><p:spPr><a:xfrm>${onTable(15, 65)}</a:xfrm><a:prstGeom prst="rect" /></p:spPr></p:pic></mc:Fallback>`,
   ],
+  'a picture behind the title of a table': [table, table],
   'a picture that is clear where its frame is white': [onWhite(''), onWhite(`<p:sp>${unnamedShape}${white}</p:sp>`)],
   'a background of three colours': [shades('<a:gs pos="65000" />'), shades('')],
   'an arrow round a shape': [bent(36, 5_000_000), bent(3600, 50_000)],
