@@ -89,12 +89,13 @@ def squeezed_pictures(part):
 
 def clear_pictures(part):
     """Where a picture is clear one sees the colour of its frame, as behind most cells of a table from Excel. The office would leave that out: a shape
-    below the picture has it. Below one that comes at a click it would be there too soon."""
+    below the picture has it. Below one that comes at a click it would be there too soon, and around one whose edges fade one would see a box."""
     moving = {target.get('spid') for target in part.iter('p:spTgt')}
     for shapes in [*part.iter('p:spTree'), *part.iter('p:grpSp')]:
         for picture in [picture for picture in shapes if picture.tag == 'p:pic']:
             look, name = find(picture, 'p:spPr'), find(picture, 'p:nvPicPr', 'p:cNvPr')
-            if find(look, 'a:solidFill') is not None and name.get('id') not in moving:
+            has_colour = find(look, 'a:solidFill') is not None and find(look, 'a:effectLst', 'a:softEdge') is None
+            if has_colour and name.get('id') not in moving:
                 below = parse('<p:sp><p:nvSpPr><p:cNvPr id="0" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr/></p:sp>')
                 below[1].extend(deepcopy(part) for part in look if part.tag in ('a:xfrm', 'a:prstGeom', 'a:solidFill'))
                 shapes.insert(list(shapes).index(picture), below)

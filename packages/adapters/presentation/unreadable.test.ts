@@ -36,6 +36,7 @@ const formulas = '<mc:Fallback><p:cNvPr id="5" /></mc:Fallback>'
 const white = '<p:spPr><a:solidFill /></p:spPr>'
 const unnamedShape = '<p:nvSpPr><p:cNvPr id="0" name="" /><p:cNvSpPr /><p:nvPr /></p:nvSpPr>'
 const onWhite = (below: string) => `<p:grpSp>${below}<p:pic><p:nvPicPr><p:cNvPr id="4" /></p:nvPicPr>${white}</p:pic></p:grpSp>`
+const fading = onWhite('').replace('</p:spPr>', '<a:effectLst><a:softEdge /></a:effectLst></p:spPr>')
 const shades = (between: string) =>
   `<a:bgFillStyleLst><a:gradFill><a:gsLst><a:gs pos="0" />${between}<a:gs pos="100000" /></a:gsLst><a:lin /></a:gradFill></a:bgFillStyleLst>`
 const bent = (width: number, share: number) =>
@@ -446,6 +447,7 @@ const FAULTS = {
   ],
   'a picture behind the title of a table': [table, table],
   'a picture that is clear where its frame is white': [onWhite(''), onWhite(`<p:sp>${unnamedShape}${white}</p:sp>`)],
+  'a picture whose edges fade': [fading, fading],
   'a background of three colours': [shades('<a:gs pos="65000" />'), shades('')],
   'an arrow round a shape': [bent(36, 5_000_000), bent(3600, 50_000)],
   'a frame as high as its text': [
