@@ -85,12 +85,14 @@ def narrow_frames(part):
 
 def fitted_shapes(part):
     """PowerPoint has made them as large as their texts. Where a line may be longer than its shape newer offices would break it, and older ones move it.
-    In a place of the design, as with pasted code, the shape would become as high as the design's text, and one with empty lines as high as these."""
+    In a place of the design, as with pasted code, the shape would become as high as the design's text, and one with empty lines as high as these. One that
+    is upside down would leave its place as it gets another height, and mostly its slide."""
     for shape in part.iter('p:sp'):
-        frame = find(shape, 'p:txBody', 'a:bodyPr')
+        frame, outline = find(shape, 'p:txBody', 'a:bodyPr'), find(shape, 'p:spPr', 'a:xfrm')
         size = find(frame, 'a:spAutoFit')
         has_other_text = find(shape, 'p:nvSpPr', 'p:nvPr', 'p:ph') is not None or not any(letters.text for letters in shape.iter('a:t'))
-        if size is not None and (frame.get('wrap') == 'none' or has_other_text and find(shape, 'p:spPr', 'a:xfrm') is not None):
+        is_fixed = outline is not None and (has_other_text or outline.get('flipV') in YES)
+        if size is not None and (frame.get('wrap') == 'none' or is_fixed):
             size.tag = 'a:noAutofit'
             yield shape
 

@@ -454,6 +454,10 @@ const FAULTS = {
     '<p:sp><p:nvSpPr><p:nvPr><p:ph /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
     '<p:sp><p:nvSpPr><p:nvPr><p:ph /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:noAutofit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
   ],
+  'a frame that is upside down': [
+    '<p:sp><p:spPr><a:xfrm flipV="1" /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
+    '<p:sp><p:spPr><a:xfrm flipV="1" /></p:spPr><p:txBody><a:bodyPr><a:noAutofit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
+  ],
   'a frame of empty lines': [
     '<p:sp><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:p /></p:txBody></p:sp>',
     '<p:sp><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:noAutofit /></a:bodyPr><a:p /></p:txBody></p:sp>',
