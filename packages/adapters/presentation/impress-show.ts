@@ -104,7 +104,7 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
         thumbnailUrl: picture.thumbnailUrl,
         canBeHeard: output !== undefined,
         readSlide: () => ask('state', {}),
-        go: (slide: number) => ask('go', { slide }),
+        go: (slide?: number) => ask('go', { slide }),
         click: (direction: 'next' | 'previous') => ask(direction, {}),
         async replay() {
           if (begins) await ask('replay', {})

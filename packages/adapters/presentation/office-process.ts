@@ -41,8 +41,8 @@ export interface OfficeCommands {
   open: [ask: { readonly path: string }, answer: { readonly slides: number; readonly begins: boolean }]
   start: [ask: object, answer: ShowState]
   state: [ask: object, answer: ShowState]
-  /** Slides are counted from 1. */
-  go: [ask: { readonly slide: number }, answer: ShowState]
+  /** Slides are counted from 1. Without a number it is the one with which the show begins. */
+  go: [ask: { readonly slide?: number | undefined }, answer: ShowState]
   next: [ask: object, answer: ShowState]
   previous: [ask: object, answer: ShowState]
   /** Begins films and time of the slide again, unless somebody has clicked on since. */

@@ -177,7 +177,8 @@ def turn_to(index):
     controller.getSlideShow().update(0.0)
 
 
-def go(slide):
+def go(slide=None):
+    slide = slide or chosen[0]
     # What the show leaves out can't come: the next one does.
     index = next((index for index, number in enumerate(numbers) if number >= slide), len(numbers) - 1)
     if slide in numbers:  # Those of a chosen show may stand in any order.

@@ -13,7 +13,7 @@ const analysis = {
   reasons: [],
 } as const
 
-/** Shows of twelve slides that know no animations and leave out the sixth, and a mixer that may refuse a program. */
+/** Shows of twelve slides that know no animations, begin with the second and leave out the sixth, and a mixer that may refuse a program. */
 function openShows() {
   const kill = new Map<string, () => void>()
   const started: string[] = []
@@ -24,7 +24,7 @@ function openShows() {
     const ended = new Promise<void>((resolve) => (end = resolve))
     kill.set(location, end)
     let slide = 1
-    const go = async (wanted: number) => (slide = wanted === 6 ? 7 : Math.min(12, wanted))
+    const go = async (wanted = 2) => (slide = wanted === 6 ? 7 : Math.min(12, wanted))
     return {
       slideCount: 12,
       processId: started.length,
@@ -78,7 +78,7 @@ test('materials of one file share its show, which goes on until the last of them
   })
   for (const wanted of [6, 7]) expect(await shows.changeSlide('two', wanted)).toEqual({ slide: 7, mode: 'live' })
   expect(await shows.controlPlayback('two', 'next')).toMatchObject({ slide: 8 })
-  expect(await shows.controlPlayback('two', 'first')).toMatchObject({ slide: 1 })
+  expect(await shows.controlPlayback('two', 'first')).toMatchObject({ slide: 2 })
   await shows.close('two')
   expect(heard.size).toBe(0)
   expect(() => shows.open('two')).toThrow('PPTX_NOT_READY')

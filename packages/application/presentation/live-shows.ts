@@ -197,7 +197,7 @@ export function createLiveShows({ startShow, resolvePath, versionOf, sound, onEr
       steer(materialId, async (show) => {
         if (action === 'play' || action === 'pause') await show.setRunning(action === 'play')
         // Also where the show stands there already: its animations and films may be over.
-        if (action === 'first') return { action, mode: 'live', slide: await show.go(1) }
+        if (action === 'first') return { action, mode: 'live', slide: await show.go() }
         if (action !== 'next' && action !== 'previous') return { action, mode: 'live' }
         return { action, mode: 'live', slide: await show.click(action) }
       }),

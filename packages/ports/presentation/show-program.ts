@@ -10,8 +10,8 @@ export interface RunningShow {
   /** Whether its sound can be taken. If not, nobody hears it at all. */
   readonly canBeHeard: boolean
   readSlide(): Promise<number>
-  /** These answer where the show stands then. */
-  go(slide: number): Promise<number>
+  /** These answer where the show stands then. Without a number it is the slide with which it begins: some leave out the first. */
+  go(slide?: number): Promise<number>
   /** One click on or back, animations included. Behind the last click nothing happens. */
   click(direction: 'next' | 'previous'): Promise<number>
   /** Films and time of the slide begin again, unless somebody has clicked on since. */
