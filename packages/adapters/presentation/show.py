@@ -252,6 +252,11 @@ def let_pass(wanted):
         controller.getSlideShow().setProperty(*values(ForceManualAdvance=not wanted))
 
 
+def has_film(number):
+    page = pages()[number - 1]
+    return number in playing and any(page.getByIndex(place).ShapeType.endswith('.MediaShape') for place in range(page.Count))
+
+
 def hold():
     """Slides that pass by themselves wait while nobody sees them: otherwise the next speaker's deck would stand anywhere by the time he begins."""
 
@@ -259,7 +264,7 @@ def hold():
         index = controller.getCurrentSlideIndex()
         number = numbers[index]
         # What has begun to run ends only with its slide. One with films or effects stays as it is: an audience may still see it fade away.
-        if number in passing - playing and not any(next(iter(pages()[number - 1].AnimationNode), [])):
+        if number in passing and not has_film(number) and not any(next(iter(pages()[number - 1].AnimationNode), [])):
             show_at_once(index)
 
     let_pass(False)
@@ -274,9 +279,7 @@ def replay():
     def begin_anew():
         index = controller.getCurrentSlideIndex()
         number = numbers[index]
-        page = document.DrawPages.getByIndex(number - 1)
-        has_film = number in playing and any(page.getByIndex(place).ShapeType.endswith('.MediaShape') for place in range(page.Count))
-        if (has_film or number in passing) and not audience.has_clicked:
+        if (number in passing or has_film(number)) and not audience.has_clicked:
             show_at_once(index)
 
     let_pass(True)
