@@ -39,7 +39,7 @@ def sum_of(table):
     return sum(numbers) % 2**32
 
 
-def prepare(font, name, weight, style):
+def prepare(font, name, is_narrow, weight, style):
     """Many call themselves otherwise than the deck does, or half bold."""
     tables = {bytes(font[entry : entry + 4]): entry for entry in range(12, 12 + 16 * font[5], 16)}
     for tag, entry in tables.items():
@@ -48,9 +48,10 @@ def prepare(font, name, weight, style):
             raise ValueError('These letters are damaged.')
 
     look = struct.unpack_from('>I', font, tables[b'OS/2'] + 8)[0]
-    if b'fvar' in tables:  # It has many weights, and the office knows the first one.
-        if struct.unpack_from('>H', font, look + 4)[0] != weight:
-            raise ValueError('These letters have another weight.')
+    if b'fvar' in tables:  # It has many weights and widths, and the office knows the first ones.
+        own, width = struct.unpack_from('>2H', font, look + 4)
+        if own != weight or is_narrow and width == 5:
+            raise ValueError('These letters have another weight, or are wider.')
         font[tables[b'fvar']] = 0
     struct.pack_into('>H', font, look + 4, weight)
     # PowerPoint's lines are 1.2 times as high as their letters, whatever a font says: texts that fill their frame came smaller.
@@ -100,15 +101,14 @@ if __name__ == '__main__':
         brought = [*parse(package.read('ppt/presentation.xml')).iter('p:embeddedFont')]
     for number, faces in enumerate(brought, 1):
         # Fonts of the system may have the deck's name, too.
-        own = f'Brought-{number}'
+        own, name = f'Brought-{number}', find(faces, 'p:font').get('typeface')
         taken = [
-            take(path, parts.get(face.get('r:id')), folder / f'{number}-{face.tag[2:]}.ttf', own, *FACES[face.tag])
+            take(path, parts.get(face.get('r:id')), folder / f'{number}-{face.tag[2:]}.ttf', own, 'Cond' in name, *FACES[face.tag])
             for face in faces
             if face.tag in FACES
         ]
         if any(taken):
-            name = escape(find(faces, 'p:font').get('typeface'))
             (folder / f'{number}.conf').write_text(
-                f'<fontconfig><match><test name="family"><string>{name}</string></test>'
+                f'<fontconfig><match><test name="family"><string>{escape(name)}</string></test>'
                 f'<edit name="family" mode="prepend" binding="strong"><string>{own}</string></edit></match></fontconfig>'
             )
