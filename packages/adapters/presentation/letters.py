@@ -34,6 +34,8 @@ WITH_LATIN_SERIFS = (
 # The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
 # for code letters that don't stand below each other. Where two parts fit, the later counts.
 CLOSEST = {
+    ' Serif': 'Liberation Serif',
+    'Sans Serif': 'Liberation Sans',
     # As wide, also for "Calibri (Body)". PowerPoint takes it for the others, too: texts from web pages name them.
     **dict.fromkeys(('Calibri', '-apple-system', 'Google Sans', 'Söhne', 'ui-sans-serif'), 'Carlito'),
     **dict.fromkeys(('Calisto MT', 'Sitka'), 'Caladea'),
@@ -51,6 +53,7 @@ CLOSEST = {
     'Twentieth Century': 'Wide as Tw Cen',
     **dict.fromkeys(('Cond', 'Compressed', ' Narrow'), 'Liberation Sans Narrow'),
     'Aptos Narrow': 'Carlito',  # Tables from Excel have it.
+    'Aptos Serif': 'Liberation Serif',
     **{name: f'Wide as {name}' for name in MADE if ' Cond' in name},
     **dict.fromkeys(NARROW, 'Wide as DIN Condensed'),
     **dict.fromkeys(LIKE_ROBOTO, 'Wide as Roboto Mono'),
