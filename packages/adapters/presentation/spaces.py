@@ -16,15 +16,33 @@ def paragraphs(part):
     return (look for look in part.iter() if look.tag in LOOKS)
 
 
+def is_drawn(text):
+    """Along a line, or into its frame."""
+    form = find(text, 'a:bodyPr', 'a:prstTxWarp')
+    return form is not None and form.get('prst') != 'textNoShape'
+
+
+def straight_titles(part):
+    """Texts that are to be drawn would be written as usual in the places of a design, across what stands below. They need none where they say themselves
+    how large they are."""
+    for shape in part.iter('p:sp') if part.tag == 'p:sld' else ():
+        text, place, look = find(shape, 'p:txBody'), find(shape, 'p:nvSpPr', 'p:nvPr'), find(shape, 'p:spPr')
+        has_place = None not in (find(place, 'p:ph'), find(look, 'a:xfrm'))
+        if has_place and is_drawn(text) and all(letters.get('sz') for letters in text.iter('a:rPr')):
+            place.remove(find(place, 'p:ph'))
+            if find(look, 'a:prstGeom') is None:
+                look.insert(1, Element('a:prstGeom', prst='rect'))
+            yield shape
+
+
 def growing_frames(part):
     """PowerPoint says how much smaller it has made a text. Where it says nothing all lines fit, but it doesn't count empty ones at the end: with
     these a text may be higher than its frame, and stands around the middle or above the lower edge. The office would make the frame higher, or the
     letters smaller. It may do so elsewhere: there only its own letters are too wide."""
     for text in part.iter('p:txBody'):
-        measure, form = find(text, 'a:bodyPr', 'a:normAutofit'), find(text, 'a:bodyPr', 'a:prstTxWarp')
-        is_drawn = form is not None and form.get('prst') != 'textNoShape'  # Into its frame: it is never higher.
+        measure = find(text, 'a:bodyPr', 'a:normAutofit')
         ends_empty = all(part.tag in ('a:pPr', 'a:endParaRPr') for part in text[-1])
-        if measure is not None and not measure.attrib and not is_drawn and ends_empty:
+        if measure is not None and not measure.attrib and not is_drawn(text) and ends_empty:  # Those are never higher.
             measure.tag = 'a:noAutofit'
             yield measure
 

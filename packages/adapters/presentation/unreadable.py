@@ -49,7 +49,18 @@ from shapes import (
     upright_pictures,
     written_hints,
 )
-from spaces import close_paragraphs, empty_lines, fitted_shapes, growing_frames, kept_edges, lost_spaces, narrow_frames, stretched_lines, whole_lines
+from spaces import (
+    close_paragraphs,
+    empty_lines,
+    fitted_shapes,
+    growing_frames,
+    kept_edges,
+    lost_spaces,
+    narrow_frames,
+    straight_titles,
+    stretched_lines,
+    whole_lines,
+)
 from symbols import (
     high_bullets,
     missing_numbers,
@@ -115,6 +126,7 @@ FAULTS = (
     missing_formulas,
     unseen_formulas,
     whole_lines,  # Also those of formulas.
+    straight_titles,
     close_paragraphs,
     black_letters,
     clear_letters,

@@ -37,6 +37,8 @@ const white = '<p:spPr><a:solidFill /></p:spPr>'
 const unnamedShape = '<p:nvSpPr><p:cNvPr id="0" name="" /><p:cNvSpPr /><p:nvPr /></p:nvSpPr>'
 const onWhite = (below: string) => `<p:grpSp>${below}<p:pic><p:nvPicPr><p:cNvPr id="4" /></p:nvPicPr>${white}</p:pic></p:grpSp>`
 const fading = onWhite('').replace('</p:spPr>', '<a:effectLst><a:softEdge /></a:effectLst></p:spPr>')
+const arch =
+  '<p:txBody><a:bodyPr><a:prstTxWarp prst="textArchUp" /></a:bodyPr><a:p><a:r><a:rPr sz="6000" /><a:t>1</a:t></a:r></a:p></p:txBody>'
 const shades = (between: string) =>
   `<a:bgFillStyleLst><a:gradFill><a:gsLst><a:gs pos="0" />${between}<a:gs pos="100000" /></a:gsLst><a:lin /></a:gradFill></a:bgFillStyleLst>`
 const bent = (width: number, share: number) =>
@@ -457,6 +459,10 @@ const FAULTS = {
   'a frame that is upside down': [
     '<p:sp><p:spPr><a:xfrm flipV="1" /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
     '<p:sp><p:spPr><a:xfrm flipV="1" /></p:spPr><p:txBody><a:bodyPr><a:noAutofit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
+  ],
+  'a title along an arch': [
+    `<p:sp><p:nvSpPr><p:nvPr><p:ph type="title" /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr>${arch}</p:sp>`,
+    `<p:sp><p:nvSpPr><p:nvPr /></p:nvSpPr><p:spPr><a:xfrm /><a:prstGeom prst="rect" /></p:spPr>${arch}</p:sp>`,
   ],
   'a frame of empty lines': [
     '<p:sp><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:p /></p:txBody></p:sp>',
