@@ -70,6 +70,18 @@ def wide_marks(part):
             yield text
 
 
+SLASH = '/(?=[!-\u2E7F])'  # Asian lines break anywhere.
+
+
+def torn_addresses(part):
+    """PowerPoint breaks a line at a blank or behind "-", or where a word is longer than that. The office would also do so behind "/": what follows came a line
+    lower, and out of its frame."""
+    for text in part.iter('a:t'):
+        if re.search(SLASH, text.text or ''):
+            text.text = re.sub(SLASH, '/\u2060', text.text)
+            yield text
+
+
 def doubled_breaks(part):
     """Pasted texts may have two signs for the end of a line, the second one where the next begins. There the office would begin one more: a bullet stood
     above each line."""

@@ -96,6 +96,7 @@ from texts import (
     misplaced_dots,
     pale_letters,
     striped_letters,
+    torn_addresses,
     torn_words,
     unstacked_letters,
     unwanted_links,
@@ -183,7 +184,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     else:
         faults += boxed_cells, tilted_shapes, solid_pictures, partial(low_first_lines, usual_size=usual_size), partial(wide_hebrew_letters, languages=languages)
     faults += (boxes_for_films,) if is_printed else (plain_films, empty_clicks, changes_before_time, lost_clicks, unnamed_objects)
-    faults += (halved_links,) if with_links else (unwanted_links,)
+    faults += (halved_links,) if with_links else (unwanted_links, torn_addresses)
     mended = 0
     for fault in faults:
         with suppress(Exception):  # What one of them doesn't understand is left as it is, and the others go on.

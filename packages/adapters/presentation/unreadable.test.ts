@@ -460,6 +460,7 @@ const FAULTS = {
     '<p:sp><p:spPr><a:xfrm flipV="1" /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
     '<p:sp><p:spPr><a:xfrm flipV="1" /></p:spPr><p:txBody><a:bodyPr><a:noAutofit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
   ],
+  'a long address': ['<a:t>https://lyr.example/a / 图/表</a:t>', '<a:t>https:/\u2060/\u2060lyr.example/\u2060a / 图/表</a:t>'],
   'a title along an arch': [
     `<p:sp><p:nvSpPr><p:nvPr><p:ph type="title" /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr>${arch}</p:sp>`,
     `<p:sp><p:nvSpPr><p:nvPr /></p:nvSpPr><p:spPr><a:xfrm /><a:prstGeom prst="rect" /></p:spPr>${arch}</p:sp>`,
