@@ -358,6 +358,22 @@ test('a deck that has to give way while it is still being prepared is told so on
   expect(told('pptx.failed.v1')).toHaveLength(1)
 })
 
+test('a deck that is prepared anew begins with the slide that is chosen meanwhile', async () => {
+  const { service, decks, add } = desk()
+  const materialId = await add('/live.pptx')
+  await service.openPresentation({ materialId })
+  await service.changeSlide({ materialId, slide: 7, surface: 'preview' })
+  Object.assign(decks.controller, { needsNewShow: async () => true })
+  let finish = () => {}
+  decks.pause = new Promise((resolve) => (finish = resolve))
+  const prepared = service.whenPrepared(materialId)
+  await vi.advanceTimersByTimeAsync(0)
+  const chosen = service.controlPlayback({ materialId, action: 'first', surface: 'preview' })
+  finish()
+  await Promise.all([prepared, chosen])
+  expect(service.snapshotPositions()[materialId]).toMatchObject({ preview: 1 })
+})
+
 test('films of a live deck begin again for whoever sees the slide first, also after it was off the air', async () => {
   const { service, add, stage, decks } = desk()
   const materialId = await add('/live.pptx')

@@ -163,6 +163,9 @@ export function createPresentationMaterialService({
   }
 
   async function changeSlide({ materialId, slide, surface, purpose }: Payload<'pptx.slide.change.v1'>) {
+    // Whoever chooses a slide of a deck that is just being prepared anew wants it there.
+    const preparation = preparations.whenPrepared(materialId)
+    if (preparation) await preparation
     const deck = needShowable(materialId)
     if (!isMaterialSurface(surface)) throw refuse('SURFACE_INVALID')
     if (deck.mode === 'static') return stills.turnTo(deck, surface, slide, purpose === 'scrub-preview')
@@ -171,6 +174,9 @@ export function createPresentationMaterialService({
   }
 
   async function controlPlayback({ materialId, action, surface }: Payload<'pptx.playback.control.v1'>) {
+    // Steps from a slide that is gone don't count.
+    const preparation = action === 'first' || action === 'last' ? preparations.whenPrepared(materialId) : undefined
+    if (preparation) await preparation
     const deck = needShowable(materialId)
     if (!isMaterialSurface(surface)) throw refuse('SURFACE_INVALID')
     if (deck.mode === 'static') return stills.control(deck, surface, action)
