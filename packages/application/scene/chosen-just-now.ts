@@ -17,7 +17,8 @@ export function createChosenJustNow() {
     arrival = undefined
   }
 
-  function choose<Result>(assignment: Promise<Result>, isAutomatic = false): Promise<Result> {
+  /** `comesAnew`: Preview has the material already, as it was before. Then that card is what the operator sees, however long it takes. */
+  function choose<Result>(assignment: Promise<Result>, { isAutomatic = false, comesAnew = false } = {}): Promise<Result> {
     forgetAll()
     if (isAutomatic) return assignment
     const replaced = new Promise<never>((_resolve, reject) => (giveWay = reject))
@@ -26,7 +27,7 @@ export function createChosenJustNow() {
       clearTimeout(timer)
       if (arrival === own) arrival = undefined
     }
-    const timer = setTimeout(forget, JUST_NOW_MS)
+    const timer = comesAnew ? undefined : setTimeout(forget, JUST_NOW_MS)
     // Whoever presses TAKE after a card that could not come at once still means it, not what has been on Preview before.
     own.then(forget, () => undefined)
     arrival = own

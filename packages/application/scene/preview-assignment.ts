@@ -8,6 +8,8 @@ import { superseded, type SceneTransactions } from './scene-transactions.ts'
 interface Arrival {
   readonly materialId: string
   hasChanged: boolean
+  /** It is being prepared once more while it stands on Preview. */
+  comesAnew: boolean
 }
 
 /**
@@ -39,6 +41,7 @@ export function createPreviewAssignment(
     // Its card is there first, after a crash maybe for a minute: whoever chose it then need not choose it again.
     const preparation = isAutomatic ? undefined : transactions.whenPrepared(materialId)
     if (preparation) {
+      arrival.comesAnew = transactions.state().scene.previewMaterialId === materialId
       await untilAborted(preparation, ending.signal)
       if (session !== transactions.sessionToken()) throw superseded()
       assertNewest()
@@ -95,10 +98,11 @@ export function createPreviewAssignment(
   }
 
   async function assign(materialId: string, isAutomatic = false): Promise<PreviewChangedEvent> {
-    const arrival = { materialId, hasChanged: false }
+    const arrival = { materialId, hasChanged: false, comesAnew: false }
     arriving.add(arrival)
     last = arrival
-    const assignment = justNow.choose(run(arrival, isAutomatic), isAutomatic)
+    const coming = run(arrival, isAutomatic)
+    const assignment = justNow.choose(coming, { isAutomatic, comesAnew: arrival.comesAnew })
     running.add(assignment)
     try {
       return await assignment

@@ -206,6 +206,22 @@ test('a take waits no longer for a card that is still being prepared than anybod
   await chosen
 })
 
+test('a take waits for the material that Preview shows where that is being prepared anew', async () => {
+  const { scene, sourceResolver } = createPlayedStudio()
+  await scene.assignPreview('a')
+  let finish = () => {}
+  const preparation = new Promise<void>((resolve) => (finish = resolve))
+  Object.assign(sourceResolver, { whenPrepared: () => preparation })
+  const chosen = scene.assignPreview('a')
+  await vi.advanceTimersByTimeAsync(3000)
+  const taken = scene.take()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(scene.snapshot().programMaterialId).toBe(null)
+  finish()
+  await Promise.all([chosen, taken])
+  expect(scene.snapshot().programMaterialId).toBe('a')
+})
+
 test('a material that changes on its way to Preview is shown there as it is now', async () => {
   const { scene, sources, requests, events } = createPlayedStudio()
   sources.set('a', { ms: 200 })

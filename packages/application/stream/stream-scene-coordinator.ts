@@ -101,7 +101,7 @@ export function createStreamSceneCoordinator(options: StreamSceneCoordinatorOpti
       })
     })
     // A take that still waits for its card must not undo this later.
-    return justNow.choose(back, true)
+    return justNow.choose(back, { isAutomatic: true })
   }
 
   const without = (materialIds: readonly string[]) => async (own: StreamSceneChange) => {
