@@ -261,3 +261,23 @@ test('slides that pass by themselves begin to when they come on air, and none co
   await page.waitForTimeout(6000)
   await stageShows('preview', RED)
 })
+
+test('a slide with a film waits, too, while its deck is off the air', async () => {
+  const { page } = studio
+  await writeTestDeck(join(folder, 'tried.pptx'), {
+    slides: [{ film: '../media/film.webm', extra: '<p:transition advTm="5000"/>' }, { colour: '0000FF' }],
+    entries: { 'ppt/media/film.webm': readFileSync(join(folder, 'film.webm')) },
+  })
+  await dropFiles(page, [join(folder, 'tried.pptx')])
+  const card = page.locator('.media-item:visible', { hasText: 'tried' }).last()
+  await card.locator('[data-material-control=prepare]').click()
+  await card.locator('.is-prepared').waitFor()
+  await card.locator('.media-preview').click()
+  await stageShows('preview', RED)
+  await page.locator('#sceneTake').click()
+  await programShows(RED)
+  await page.locator('#sceneTake').click()
+  await page.locator('#previewMeta', { hasText: 'tried' }).waitFor()
+  await page.waitForTimeout(6000)
+  await stageShows('preview', RED)
+})

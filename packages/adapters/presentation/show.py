@@ -263,8 +263,12 @@ def hold():
     def stop_time():
         index = controller.getCurrentSlideIndex()
         number = numbers[index]
-        # What has begun to run ends only with its slide. One with films or effects stays as it is: an audience may still see it fade away.
-        if number in passing and not has_film(number) and not any(next(iter(pages()[number - 1].AnimationNode), [])):
+        if number not in passing:
+            return
+        # What has begun to run ends only with its slide. One with films or effects stops as it is: an audience may still see it fade away.
+        if has_film(number) or any(next(iter(pages()[number - 1].AnimationNode), [])):
+            controller.pause()
+        else:
             show_at_once(index)
 
     let_pass(False)
@@ -281,6 +285,8 @@ def replay():
         number = numbers[index]
         if (number in passing or has_film(number)) and not audience.has_clicked:
             show_at_once(index)
+        elif number in passing:  # It has stopped since its last audience went.
+            controller.resume()
 
     let_pass(True)
     among_windows(begin_anew)
