@@ -51,7 +51,8 @@ async function coveringWindow(x: XConnection, width: number, height: number): Pr
 }
 
 async function startServer(width: number, height: number) {
-  const screen = ['-screen', '0', `${width}x${height}x24`, '-nolisten', 'tcp', '-noreset']
+  // The office never gives back the memory of a slide that it has faded with OpenGL: a show that goes round by itself takes gigabytes an hour.
+  const screen = ['-screen', '0', `${width}x${height}x24`, '-nolisten', 'tcp', '-noreset', '-extension', 'GLX']
   // It ends with the studio, however that ends.
   const server = spawn('setpriv', ['--pdeathsig', 'TERM', 'Xvfb', '-displayfd', '3', ...screen], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],

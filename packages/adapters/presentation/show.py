@@ -5,6 +5,8 @@ import threading
 import time
 
 import unohelper
+from com.sun.star.animations.TransitionSubType import CROSSFADE
+from com.sun.star.animations.TransitionType import FADE, MISCSHAPEWIPE
 from com.sun.star.document import XDocumentEventListener
 from com.sun.star.presentation import XSlideShowListener
 from com.sun.star.presentation.EffectNodeType import MAIN_SEQUENCE
@@ -120,6 +122,9 @@ def open_deck(path):
     show.IsFullScreen = show.IsShowAll = True
     show.IsMouseVisible = False
     show.AllowAnimations = deck.has_moving_pictures or deck.may(begins_by_itself)  # All of them begin with their slide, or none.
+    for page in pages():
+        if page.TransitionType == MISCSHAPEWIPE:  # The screen has no OpenGL, and nothing else draws these. Their files name a fade in their place.
+            page.TransitionType, page.TransitionSubtype = FADE, CROSSFADE
     for page in pages() if show.IsEndless else []:
         if page.Change == 1:  # Nobody clicks where slides pass by themselves.
             for step in next(iter(page.AnimationNode), []):
