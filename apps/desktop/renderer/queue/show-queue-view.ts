@@ -79,9 +79,14 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
       document,
       'header',
       { class: 'module-head' },
-      button('Запустить очередь', goOn(actions.start), { disabled: !canStart }),
-      button('Следующий шаг', goOn(actions.next), { class: 'main-button', 'data-field': 'next', disabled: !canGoOn }),
-      button('Остановить очередь', actions.stop, { disabled: !isRunning(run) }),
+      button('Запустить очередь', goOn(actions.start), { id: 'showQueueStart', disabled: !canStart }),
+      button('Следующий шаг', goOn(actions.next), {
+        id: 'showQueueNext',
+        class: 'main-button',
+        'data-field': 'next',
+        disabled: !canGoOn,
+      }),
+      button('Остановить очередь', actions.stop, { id: 'showQueueStop', disabled: !isRunning(run) }),
       element(document, 'p', { class: 'queue-status', role: 'status', title: status || null }, status),
       isRunning(run) && running
         ? element(
@@ -260,6 +265,11 @@ export function createShowQueueView(document: Document, actions: ShowQueueAction
 
   return Object.freeze({
     pane,
+    /** The rest stays as it is until somebody looks at it. */
+    drawToolbar(shown: ShownQueues): void {
+      pane.firstElementChild?.remove()
+      pane.prepend(toolbar(shown))
+    },
     draw(shown: ShownQueues): void {
       drawn.abort()
       drawn = new AbortController()

@@ -75,3 +75,15 @@ test('who removes several steps in a row removes those that follow each other, a
   expect(steps().map(({ dataset }) => dataset['stepId'])).toEqual(['1', '2', '5'])
   await workspace.dispose()
 })
+
+test('a controller can start a queue while another pane is open', async () => {
+  const { workspace, tell, project } = await openQueue('step')
+  document.getElementById('materialsModeBtn')?.click()
+  const start = () => document.querySelector<HTMLButtonElement>('#showQueueStart')
+  expect(start()?.disabled).toBe(true)
+  const step = { id: 'step', title: '', materialId: null, overlaySlots: [1], advance: 'manual', durationMs: 3000 }
+  project.workspace.showQueue = normalizeShowQueueCollection({ version: 1, steps: [step] })
+  tell()
+  await vi.waitFor(() => expect(start()?.disabled).toBe(false))
+  await workspace.dispose()
+})

@@ -286,11 +286,13 @@ export function createShowQueueWorkspace(options: ShowQueueWorkspaceOptions) {
   const drawing = createPatientDrawing(view.pane, draw, ended.signal)
 
   function draw(): void {
-    if (view.pane.hidden || ended.signal.aborted) return
+    if (ended.signal.aborted) return
     const run = runner.snapshot()
     const { collection, materials, queue, step, isRestoring, canSave, trouble } = queues.now()
     if (run.busy || run.state === 'running' || isRestoring) renaming = undefined
-    view.draw({
+    // Controllers press its buttons whichever pane is open.
+    const drawShown = view.pane.hidden ? view.drawToolbar : view.draw
+    drawShown({
       collection,
       materials,
       queue,
