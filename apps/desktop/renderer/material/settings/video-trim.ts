@@ -7,7 +7,7 @@ export interface VideoTrimOptions {
   readonly opened: () => Material | undefined
   /** The frame under a handle that moves, in seconds. */
   readonly look: (position: number) => void
-  readonly commit: (range: { readonly trimStart: number; readonly trimEnd: number }) => void
+  readonly commit: (range: { readonly trimStart: number; readonly trimEnd: number | null }) => void
 }
 
 type Bound = 'trimStart' | 'trimEnd'
@@ -94,7 +94,8 @@ export function createVideoTrim(document: Document, { opened, look, commit }: Vi
 
   function settle(control: HTMLInputElement): void {
     const { trimStart, trimEnd } = read(control)
-    commit({ trimStart, trimEnd })
+    // The next film of that name may be longer, and is shown to its end, too.
+    commit({ trimStart, trimEnd: trimEnd < durationOf(opened()) ? trimEnd : null })
   }
 
   function flushWheel(): void {
