@@ -1,6 +1,7 @@
 // Builds only when a source differs from the last build: the studio must open at once when nothing changed.
+import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, openSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { requireOwn, root } from './setup.mjs'
 
@@ -40,10 +41,25 @@ function fingerprint() {
   return hash.digest('hex')
 }
 
+/**
+ * Two builds at once, say after a second click, take each other's pages away. The later one waits here and finds everything built. The
+ * answer lets the next one in, as does the end of this process, however it ends.
+ */
+function takeTurn() {
+  const folder = openSync(root, 'r')
+  const take = (...how) => spawnSync('flock', [...how, '3'], { stdio: ['ignore', 'inherit', 'inherit', folder] }).status
+  if (take('--nonblock') === 1) {
+    console.log('Waiting for another start, which is building the studio')
+    take()
+  }
+  return () => closeSync(folder)
+}
+
 export async function buildIfChanged() {
+  const endTurn = takeTurn()
   const stampFile = join(root, 'build/.stamp')
   const now = fingerprint()
-  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === now) return
+  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === now) return endTurn()
   requireOwn(join(root, 'build/main'))
   console.log('Building the studio')
   // A build that is broken off must not pass for the one before it.
@@ -57,4 +73,5 @@ export async function buildIfChanged() {
   await letters
   mkdirSync(dirname(stampFile), { recursive: true })
   writeFileSync(stampFile, now)
+  endTurn()
 }
