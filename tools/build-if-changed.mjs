@@ -1,9 +1,9 @@
 // Builds only when a source differs from the last build: the studio must open at once when nothing changed.
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { closeSync, existsSync, mkdirSync, openSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
-import { requireOwn, root } from './setup.mjs'
+import { closeSync, existsSync, openSync, readFileSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { markDone, requireOwn, root } from './setup.mjs'
 
 const SOURCES = [
   ...['apps', 'packages', 'platform', 'assets', 'tools', 'native', 'node_modules/.studio-stamp'],
@@ -71,7 +71,6 @@ export async function buildIfChanged() {
   const { buildNative } = await import('./build-native.mjs')
   buildNative()
   await letters
-  mkdirSync(dirname(stampFile), { recursive: true })
-  writeFileSync(stampFile, now)
+  markDone(stampFile, now)
   endTurn()
 }

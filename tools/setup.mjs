@@ -162,6 +162,13 @@ export function requireOwn(folder) {
   }
 }
 
+/** A power cut leaves files of the last seconds empty. What marks them as done must not be on the disk before they are. */
+export function markDone(file, mark) {
+  mkdirSync(dirname(file), { recursive: true })
+  spawnSync('sync', ['--file-system', dirname(file)])
+  writeFileSync(file, mark)
+}
+
 function missingOf(packages) {
   return Object.entries(packages)
     .filter(([, probes]) => !probes.some(there))
@@ -237,8 +244,7 @@ function installNodePackages() {
       'The npm packages could not be renewed; the lines above say why. The studio starts with those that it has.',
     )
   }
-  mkdirSync(dirname(stampFile), { recursive: true })
-  writeFileSync(stampFile, stamp)
+  markDone(stampFile, stamp)
 }
 
 /** Makes sure that everything is there; costs a few milliseconds when it is. */

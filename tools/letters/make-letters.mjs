@@ -228,9 +228,10 @@ for (const font of fonts) {
   const path = join(folder, fileOf(font))
   const changed = Math.max(...[...sourcesOf(font), WIDTHS, SCRIPT].map((source) => statSync(source).ctimeMs))
   if (existsSync(path) && statSync(path).mtimeMs > changed) continue
-  // One that is broken off must not pass for a whole one: whoever looks for fonts leaves out hidden files.
+  // One that is broken off, or that a power cut has left empty, must not pass for a whole one: whoever looks for fonts leaves out
+  // hidden files.
   const unfinished = join(folder, `.${process.pid}`)
-  writeFileSync(unfinished, font.widths.length > 0 ? makeFont(font) : makeSmallerFont(font))
+  writeFileSync(unfinished, font.widths.length > 0 ? makeFont(font) : makeSmallerFont(font), { flush: true })
   renameSync(unfinished, path)
 }
 
