@@ -1,7 +1,7 @@
 // Finds out what this machine lacks to run, build or test the studio, and installs it.
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { accessSync, constants, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -169,27 +169,47 @@ export function markDone(file, mark) {
   writeFileSync(file, mark)
 }
 
+/** Names system packages while they are installed. Where it still stands at a start, that was broken off. */
+const installingFile = join(root, 'build/.installing')
+
 function missingOf(packages) {
+  // Their programs may lie there already, without what they need: ffmpeg didn't run from then on.
+  const brokenOff = existsSync(installingFile) ? readFileSync(installingFile, 'utf8').split(' ') : []
   return Object.entries(packages)
-    .filter(([, probes]) => !probes.some(there))
+    .filter(([name, probes]) => brokenOff.includes(name) || !probes.some(there))
     .map(([name]) => name)
 }
 
 const byHand = (names) => `apt-get install --no-install-recommends ${names.join(' ')}`
 
 function installSystemPackages(names) {
+  requireOwn(installingFile)
   const asRoot = process.getuid?.() === 0 ? [] : ['sudo']
   if (!there('apt-get') || !asRoot.every(there)) return false
   console.log(`Installing system packages: ${names.join(' ')}`)
-  // A fresh desktop often installs its own updates just then.
-  const patience = ['-o', 'DPkg::Lock::Timeout=600']
-  const apt = (...args) => {
-    const [command, ...rest] = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', ...patience, ...args]
+  const isBrokenOff = existsSync(installingFile)
+  mkdirSync(dirname(installingFile), { recursive: true })
+  writeFileSync(installingFile, names.join(' '), { flush: true })
+  const order = (...words) => {
+    const [command, ...rest] = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', ...words]
     return run(command, rest)
   }
+  // A fresh desktop often installs its own updates just then.
+  const apt = (...args) => order('apt-get', '-o', 'DPkg::Lock::Timeout=600', ...args)
   // Fresh lists are needed, but one source that does not answer must not stop what the others have.
   apt('update')
-  return apt('install', '-y', '--no-install-recommends', ...names)
+  const install = (...packages) => apt('install', '-y', '--no-install-recommends', ...packages)
+  // It holds up all others until it is finished, and what was just being unpacked has to come again.
+  if (isBrokenOff) {
+    order('dpkg', '--configure', '-a')
+    const states = answers('dpkg-query', '--show', '--showformat=${db:Status-Eflag} ${binary:Package}\n') ?? ''
+    const halves = states.match(/(?<=^reinstreq ).+$/gm)
+    if (halves) install('--fix-broken', '--no-remove', '--reinstall', ...halves)
+    install('--fix-broken', '--no-remove')
+  }
+  const haveCome = install(...names)
+  rmSync(installingFile, { force: true })
+  return haveCome
 }
 
 function installNeeded(packages) {
@@ -209,10 +229,12 @@ function installExtras() {
   const triedFile = join(root, 'build/.extras-tried')
   const wanted = missing.join(' ')
   if (!existsSync(triedFile) || readFileSync(triedFile, 'utf8') !== wanted) {
-    // Before: where a package keeps its files elsewhere, they count as missing also when they have come.
+    const haveCome = installSystemPackages(missing)
+    // Not before: whoever breaks it off gets them at the next start. Also when they have come: where a package keeps its files
+    // elsewhere, they still count as missing.
     mkdirSync(dirname(triedFile), { recursive: true })
     writeFileSync(triedFile, wanted)
-    if (installSystemPackages(missing)) return
+    if (haveCome) return
   }
   console.warn(`Slide decks, the clicker or some letters may be missing. To have them, run as root:\n  ${byHand(missing)}`)
 }
