@@ -2,7 +2,7 @@
 import { build } from 'esbuild'
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdir, readFile, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -28,6 +28,9 @@ const PAGE_FILES = {
   pdf: ['build/pdf.worker.mjs', 'cmaps', 'standard_fonts', 'wasm', 'iccs'].map((name) => join('pdfjs-dist', name)),
 }
 
+/** What is built lies here until all of it is there: a studio that runs takes its next page and its next worker from the last build. */
+const unfinished = (part) => join(out, `${part}.unfinished`)
+
 const common = { bundle: true, sourcemap: true, logLevel: 'warning', define: { 'process.env.NODE_ENV': '"production"' } }
 
 /** The translations, for whoever shows texts. Each language is read when somebody asks for it. */
@@ -49,7 +52,7 @@ async function buildMain() {
   await build({
     ...common,
     entryPoints,
-    outdir: join(out, 'main'),
+    outdir: unfinished('main'),
     entryNames: '[name]',
     platform: 'node',
     format: 'esm',
@@ -57,9 +60,9 @@ async function buildMain() {
     packages: 'external',
     external: ['*.node'],
   })
-  await cp(locales, join(out, 'main/locales'), { recursive: true })
+  await cp(locales, join(unfinished('main'), 'locales'), { recursive: true })
   for (const script of await scriptsBelow(join(root, 'packages/adapters/presentation'), '.py'))
-    await cp(script, join(out, 'main', basename(script)))
+    await cp(script, join(unfinished('main'), basename(script)))
 }
 
 /** Joins the page's fragments into its frame; an id that stands twice would make controllers find the wrong element. */
@@ -84,7 +87,7 @@ async function assemblePage(folder, name = 'index.html') {
 async function buildPage(kind, name) {
   const folder = join(desktop, name)
   if (!existsSync(join(folder, 'index.html'))) return
-  const target = join(out, 'pages', kind)
+  const target = join(unfinished('pages'), kind)
   await mkdir(target, { recursive: true })
   const scripts = ['main.ts', 'styles.css'].map((file) => join(folder, file)).filter(existsSync)
   const bridge = join(desktop, 'preload', `${kind}-bridge.ts`)
@@ -149,10 +152,14 @@ export async function makeLetters() {
 }
 
 export async function buildStudio() {
-  await rm(join(out, 'main'), { recursive: true, force: true })
-  await rm(join(out, 'pages'), { recursive: true, force: true })
+  const parts = ['main', 'pages']
+  for (const part of parts) await rm(unfinished(part), { recursive: true, force: true })
   const pages = Object.entries(PAGES).map(([kind, name]) => buildPage(kind, name))
   await Promise.all([buildMain(), packConferenceDevice(), ...pages])
+  for (const part of parts) {
+    await rm(join(out, part), { recursive: true, force: true })
+    await rename(unfinished(part), join(out, part))
+  }
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await Promise.all([makeLetters(), buildStudio()])
