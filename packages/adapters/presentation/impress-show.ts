@@ -74,7 +74,7 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
     })
     const ended = program.ended.then(closeStage)
 
-    type Step = 'state' | 'go' | 'next' | 'previous' | 'replay' | 'hold' | 'pause' | 'resume'
+    type Step = 'state' | 'go' | 'next' | 'previous' | 'audience' | 'pause' | 'resume'
     let unanswered = 0
     async function ask<Name extends Step>(name: Name, values: OfficeCommands[Name][0]): Promise<number> {
       try {
@@ -93,7 +93,7 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
     signal?.addEventListener('abort', giveUp)
     try {
       signal?.throwIfAborted()
-      const { slides, begins } = await program.ask('open', { path: location }, { limitMs: OPEN_LIMIT_MS })
+      const { slides } = await program.ask('open', { path: location }, { limitMs: OPEN_LIMIT_MS })
       await program.ask('start', {}, { limitMs: OPEN_LIMIT_MS })
       const picture = await screen.capture(THUMBNAIL_WIDTH)
       if (!picture) throw codedError('PPTX_CAPTURE_NOT_FOUND', 'LibreOffice Impress не вернул окно подготовленного показа.')
@@ -106,12 +106,7 @@ export function createImpressShows({ openScreen, openSilentOutput }: ImpressShow
         readSlide: () => ask('state', {}),
         go: (slide?: number) => ask('go', { slide }),
         click: (direction: 'next' | 'previous') => ask(direction, {}),
-        async replay() {
-          if (begins) await ask('replay', {})
-        },
-        async hold() {
-          if (begins) await ask('hold', {})
-        },
+        setAudience: (present: boolean) => ask('audience', { present }),
         setRunning: (running: boolean) => ask(running ? 'resume' : 'pause', {}),
         ended,
         async end(): Promise<void> {

@@ -37,18 +37,16 @@ export interface OfficeOptions {
 export interface OfficeCommands {
   /** Writes all slides into a PDF file, one a page, hidden ones too. With `links` its readers can follow them. */
   export: [ask: { readonly path: string; readonly pdf: string; readonly links?: boolean }, answer: { readonly slides: number }]
-  /** Only a deck that is opened this way can be shown. One that `begins` with its audience has something to replay then. */
-  open: [ask: { readonly path: string }, answer: { readonly slides: number; readonly begins: boolean }]
+  /** Only a deck that is opened this way can be shown. */
+  open: [ask: { readonly path: string }, answer: { readonly slides: number }]
   start: [ask: object, answer: ShowState]
   state: [ask: object, answer: ShowState]
   /** Slides are counted from 1. Without a number it is the one with which the show begins. */
   go: [ask: { readonly slide?: number | undefined }, answer: ShowState]
   next: [ask: object, answer: ShowState]
   previous: [ask: object, answer: ShowState]
-  /** Begins films and time of the slide again, unless somebody has clicked on since. */
-  replay: [ask: object, answer: ShowState]
-  /** Until the next `replay` no slide passes by itself. */
-  hold: [ask: object, answer: ShowState]
+  /** Whether anybody sees the show. */
+  audience: [ask: { readonly present: boolean }, answer: ShowState]
   pause: [ask: object, answer: ShowState]
   resume: [ask: object, answer: ShowState]
 }

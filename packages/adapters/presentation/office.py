@@ -35,8 +35,7 @@ obey(
         'go': show.go,
         'next': show.click,
         'previous': show.click_back,
-        'replay': show.replay,
-        'hold': show.hold,
+        'audience': show.set_audience,
         'pause': lambda: show.run(False),
         'resume': lambda: show.run(True),
     }

@@ -1,6 +1,7 @@
 """Runs the show of a deck, with its effects and films."""
 
 import functools
+import math
 import threading
 import time
 
@@ -16,7 +17,7 @@ from deck import Deck
 from films import begins_by_itself, has_films, has_films_or_songs, keep_times
 from opening import load
 from signs import keep_dots, may_have_signs
-from steering import among_windows, end, office_version, values
+from steering import among_windows, end, office_version
 
 LONGEST_ARRIVAL = 3
 LONGEST_ANSWER = 0.5
@@ -33,10 +34,12 @@ class Audience(unohelper.Base, XSlideShowListener):
     """Knows what whoever looks at the show has seen so far."""
 
     def __init__(self):
+        self.is_there = False
         self.has_picture = threading.Event()
         self.has_seen_all = False  # Of this slide: the next click leaves it.
         self.has_clicked = False  # Since this slide began.
-        self.has_begun = False  # What the last click was to bring.
+        self.has_begun = False  # Some part of this slide, since the last click if there was one.
+        self.leaves_at = math.inf  # When the time of this slide is over.
         self.answer = threading.Event()  # To that click.
         self.clicked_at = 0
 
@@ -45,16 +48,18 @@ class Audience(unohelper.Base, XSlideShowListener):
 
     def slideTransitionStarted(self):
         self.has_picture.clear()
-        self.has_seen_all = self.has_clicked = False
+        self.has_seen_all = self.has_clicked = self.has_begun = False
+        self.leaves_at = math.inf
 
     def slideAnimationsEnded(self):
         self.has_seen_all = True
         self.has_picture.set()
         self.answer.set()
+        let_time_run()
 
     def beginEvent(self, node):
         self.has_picture.set()
-        if not self.answer.is_set() and comes_at_click(node):
+        if not self.has_begun and comes_at_click(node):
             self.has_begun = True
             self.answer.set()
 
@@ -77,7 +82,7 @@ audience = Audience()
 document = controller = None
 chosen = []  # The numbers of the slides that belong to the show.
 numbers = []  # Of all that can come, as the show counts them.
-passing = set()  # Those of slides that pass by themselves as soon as somebody sees them.
+times = {}  # Seconds after which slides pass by themselves, by their numbers.
 playing = set()  # The numbers of slides that may have films or songs.
 
 
@@ -133,11 +138,11 @@ def open_deck(path):
         if page.Number == chosen[-1] or not page.Visible:
             page.Change = 0  # No slide passes by itself to the black page behind the last one.
     if not (show.IsEndless or show.IsAutomatic):
-        passing.update(page.Number for page in pages() if page.Change == 1)
+        times.update((page.Number, page.HighResDuration) for page in pages() if page.Change == 1)
         show.IsAutomatic = True  # To the office this means that all slides wait for a click.
     playing.update(page.Number for page in deck.pages(document, has_films_or_songs))
     document.addDocumentEventListener(ShowWatch())
-    return {'slides': document.DrawPages.Count, 'begins': bool(passing or playing)}
+    return {'slides': document.DrawPages.Count}
 
 
 def begin():
@@ -252,52 +257,43 @@ def click_back():
     return state()
 
 
-def let_pass(wanted):
-    if passing:  # Some speakers turn all slides themselves, whatever times these have.
-        controller.getSlideShow().setProperty(*values(ForceManualAdvance=not wanted))
-
-
 def has_film(number):
     page = pages()[number - 1]
     return number in playing and any(page.getByIndex(place).ShapeType.endswith('.MediaShape') for place in range(page.Count))
 
 
-def hold():
-    """Slides that pass by themselves wait while nobody sees them: otherwise the next speaker's deck would stand anywhere by the time he begins."""
-
-    def stop_time():
-        index = controller.getCurrentSlideIndex()
-        number = numbers[index]
-        if number not in passing:
-            return
-        # What has begun to run ends only with its slide. One with films or effects stops as it is: an audience may still see it fade away.
-        if has_film(number) or any(next(iter(pages()[number - 1].AnimationNode), [])):
-            controller.pause()
-        else:
-            show_at_once(index)
-
-    let_pass(False)
-    among_windows(stop_time)
-    return state()
+def pass_on():
+    if time.monotonic() >= audience.leaves_at:
+        controller.gotoNextEffect()
 
 
-def replay():
-    """Films began when nobody looked. They begin again, unless somebody has clicked on since and wants it as it is.
-    So does the time of a slide that passes by itself."""
+def let_time_run():
+    """As long as somebody sees the slide. The office's own clock stops for nobody."""
+    seconds = times.get(numbers[controller.getCurrentSlideIndex()]) if audience.is_there and audience.has_seen_all else None
+    if seconds is None or controller.isPaused():
+        audience.leaves_at = math.inf
+    else:
+        audience.leaves_at = time.monotonic() + seconds
+        threading.Timer(seconds, among_windows, [pass_on]).start()
+
+
+def set_audience(present):
+    """Each audience sees the slide from its beginning, unless somebody has clicked on since and wants it as it is."""
 
     def begin_anew():
+        audience.is_there = present
         index = controller.getCurrentSlideIndex()
-        number = numbers[index]
-        if (number in passing or has_film(number)) and not audience.has_clicked:
-            show_at_once(index)
-        elif number in passing:  # It has stopped since its last audience went.
-            controller.resume()
+        if present and not audience.has_clicked:
+            # Any other slide looks as it did at its beginning.
+            if audience.has_begun or not audience.has_picture.is_set() or has_film(numbers[index]):
+                show_at_once(index)
+        let_time_run()
 
-    let_pass(True)
     among_windows(begin_anew)
     return state()
 
 
 def run(wanted):
     controller.resume() if wanted else controller.pause()
+    let_time_run()
     return state()

@@ -1,9 +1,11 @@
 import { errorCode, failureOf } from '#contracts/core/coded-error.ts'
+import type { ResourceLease } from '#contracts/core/envelopes.ts'
 import { deckFaults } from '#contracts/presentation/deck-faults.ts'
 import type { PlaybackAction } from '#contracts/presentation/presentation-command.ts'
 import type { PresentationEvent } from '#contracts/presentation/presentation-event.ts'
 import type { LivePresentationSession } from '#ports/presentation/live-shows.ts'
 import type { PresentationControllerPort } from '#ports/presentation/presentation-controller.ts'
+import { settlesWithin } from '../core/patiently.ts'
 import { createSerialQueue, type SerialQueue } from '../core/serial-queue.ts'
 import type { DeckStages } from './deck-stages.ts'
 import { refuse, type LiveDeck } from './deck.ts'
@@ -19,10 +21,8 @@ export interface LiveShow {
   /** One control after another: every click of the operator counts. */
   readonly controls: SerialQueue
   slide: number
-  /** An audience sees the slide, or is about to. */
-  isSeen: boolean
-  /** As the scenes were when they changed last. */
-  wasOnAir: boolean
+  /** In so many places an audience sees it, or is about to. */
+  audiences: number
   /** Which change of the scenes still had it on some stage; 0 for none. */
   lastShown: number
   playing: boolean
@@ -34,7 +34,7 @@ export interface LiveShow {
 
 export interface LiveDecksOptions {
   readonly controller: PresentationControllerPort
-  readonly stages: Pick<DeckStages, 'isOnAir' | 'isShown'>
+  readonly stages: Pick<DeckStages, 'isShown'>
   /** A show stands on another slide, or did something on the same one. */
   readonly onMoved: (deck: LiveDeck, isAnotherSlide: boolean) => void
   /** Told once for each deck whose show is gone. */
@@ -46,8 +46,8 @@ export interface LiveDecksOptions {
 type Stay = Pick<LiveDeck, 'id' | 'metadata' | 'session'>
 
 const WATCH_MS = 850
-/** So long a take waits for films to begin again. */
-const LONGEST_REPLAY_MS = 500
+/** So long a take waits until the show is ready for its audience. */
+const LONGEST_WAIT_MS = 500
 /** A program that is busy may hide its show for a moment. */
 const LOOKS_UNTIL_CLOSED = 2
 
@@ -82,7 +82,7 @@ export function createLiveDecks({ controller, stages, onMoved, onClosed, release
 
   function moveTo(show: LiveShow, slide: number | undefined): boolean {
     const isAnother = slide !== undefined && slide !== show.slide
-    if (isAnother) Object.assign(show, { slide, isSeen: stages.isOnAir(show.decks) })
+    if (isAnother) show.slide = slide
     return isAnother
   }
 
@@ -97,8 +97,7 @@ export function createLiveDecks({ controller, stages, onMoved, onClosed, release
       decks: new Set(),
       controls: createSerialQueue(),
       slide: 1,
-      isSeen: false,
-      wasOnAir: false,
+      audiences: 0,
       lastShown: 0,
       playing: false,
       isAsked: false,
@@ -166,23 +165,9 @@ export function createLiveDecks({ controller, stages, onMoved, onClosed, release
     })
   }
 
-  /** Notes who sees the shows now. */
   function followScenes(): void {
     changes += 1
-    for (const show of shows.values()) {
-      const isNowOnAir = stages.isOnAir(show.decks)
-      // Its next audience has seen nothing of the slide.
-      if (show.wasOnAir && !isNowOnAir) {
-        const [deck] = show.decks
-        const hold = () => {
-          show.isSeen = false
-          return deck && controller.hold?.(deck.session)
-        }
-        show.controls.run(hold).catch(() => {})
-      }
-      show.wasOnAir = isNowOnAir
-      if (stages.isShown(show.decks)) show.lastShown = changes
-    }
+    for (const show of shows.values()) if (stages.isShown(show.decks)) show.lastShown = changes
   }
 
   /** Which show has to make room for another: of those that stand nowhere the one shown longest ago, else the one prepared first. */
@@ -192,18 +177,28 @@ export function createLiveDecks({ controller, stages, onMoved, onClosed, release
     return known.sort((one, other) => one.lastShown - other.lastShown)[0] ?? idle[0]
   }
 
-  /** Films began with the slide: they begin again for whoever sees them first. The show goes on air also when they can't, or not soon. */
-  async function comeOnAir({ show, session }: LiveDeck): Promise<void> {
-    if (show.isSeen && show.wasOnAir) return
-    const replayed = show.controls
-      .run(() => {
-        // Only now: a press just before the take may have turned the slide, and its last audience may have left it just then.
-        if (show.isSeen) return
-        show.isSeen = true
-        return controller.replay?.(session)
+  /** Its program decides what that means for films, effects and the time of its slide. */
+  async function tellAudience(show: LiveShow, present: boolean): Promise<void> {
+    try {
+      await show.controls.run(() => {
+        const deck = [...show.decks].find((each) => !isClosed(each))
+        return deck && controller.setAudience?.(deck.session, present)
       })
-      .catch((error: unknown) => console.error('[LYR2 PPTX REPLAY FAILED]', error))
-    await Promise.race([replayed, new Promise((resolve) => setTimeout(resolve, LONGEST_REPLAY_MS))])
+    } catch (error) {
+      console.error('[LYR2 PPTX AUDIENCE FAILED]', error)
+    }
+  }
+
+  /** An audience sees the show until it is released. It goes on air also when its program doesn't answer, or not soon. */
+  async function admitAudience({ show }: LiveDeck): Promise<ResourceLease> {
+    show.audiences += 1
+    if (show.audiences === 1) await settlesWithin(tellAudience(show, true), LONGEST_WAIT_MS)
+    return {
+      release() {
+        show.audiences -= 1
+        if (show.audiences === 0) void tellAudience(show, false)
+      },
+    }
   }
 
   function scheduleWatch(): void {
@@ -242,7 +237,7 @@ export function createLiveDecks({ controller, stages, onMoved, onClosed, release
     leave,
     turnTo,
     control,
-    comeOnAir,
+    admitAudience,
     followScenes,
     findIdle,
     isClosed,

@@ -35,8 +35,7 @@ function openShows() {
       go,
       click: (direction) => go(slide + (direction === 'next' ? 1 : -1)),
       setRunning: async () => slide,
-      replay: async () => {},
-      hold: async () => {},
+      setAudience: async () => 1,
       ended,
       end: async () => end(),
     }

@@ -201,8 +201,7 @@ export function createLiveShows({ startShow, resolvePath, versionOf, sound, onEr
         if (action !== 'next' && action !== 'previous') return { action, mode: 'live' }
         return { action, mode: 'live', slide: await show.click(action) }
       }),
-    replay: (materialId) => steer(materialId, (show) => show.replay()),
-    hold: (materialId) => steer(materialId, (show) => show.hold()),
+    setAudience: (materialId, present) => steer(materialId, (show) => show.setAudience(present)),
     setActiveProgram,
     async setProgramAudio(materialId, on) {
       if (!on && heard.get('program')?.materialId !== materialId) return { ok: true, skipped: true }

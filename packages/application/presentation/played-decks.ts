@@ -13,9 +13,9 @@ export function createPlayedDecks() {
   const sessions = new Map<string, string>()
   /** What was told to be heard, by place. */
   const heard = new Map<string | undefined, string | null>()
-  /** The sessions whose films began again. */
-  const replayed: string[] = []
-  const played = { sessions, shows, heard, replayed, isStuck: false, pause: Promise.resolve() }
+  /** What shows were told: whether they have one. */
+  const audiences: boolean[] = []
+  const played = { sessions, shows, heard, audiences, isStuck: false, pause: Promise.resolve() }
 
   function showOf(session: string) {
     const show = shows.get(sessions.get(session) ?? '')
@@ -71,7 +71,7 @@ export function createPlayedDecks() {
     },
     isLiveSessionAvailable: (session) => shows.has(sessions.get(session) ?? ''),
     readSlide: async (session) => slideOf(showOf(session)),
-    replay: async (session) => void replayed.push(session),
+    setAudience: async (_session, present) => void audiences.push(present),
     async setActiveProgram(session, _settings, place) {
       heard.set(place?.surface, session && (sessions.get(session) ?? null))
       return session

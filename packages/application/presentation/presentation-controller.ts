@@ -105,8 +105,7 @@ export function createPresentationController({ analyze, printer, documents, look
       controlPlayback: async (materialId, action) =>
         // Still slides have nothing to play; whoever turns them does so by himself.
         printed.has(materialId) ? {} : liveShowOf(materialId).controlPlayback(materialId, action),
-      replay: async (materialId) => liveShows()?.replay(materialId),
-      hold: async (materialId) => liveShows()?.hold(materialId),
+      setAudience: async (materialId, present) => liveShows()?.setAudience(materialId, present),
       setActiveProgram: async (materialId, settings, place) =>
         (await liveShows()?.setActiveProgram(materialId, settings, place)) ?? materialId,
       setProgramAudio: async (materialId, on) =>

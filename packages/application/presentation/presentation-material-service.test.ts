@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codedError } from '#contracts/core/coded-error.ts'
+import type { MaterialSurface } from '#contracts/presentation/material-surfaces.ts'
 import type { PresentationEvent } from '#contracts/presentation/presentation-event.ts'
 import type { Material } from '#contracts/project/project-document.ts'
 import { testMaterial } from '#contracts/project/test-project.ts'
@@ -261,7 +262,7 @@ test('a show that ends from outside is told once; prepared again it begins where
   ])
   // Whoever saw the former show sees films and times of this one from their beginning.
   await service.resolveSceneSource(materialId, { surface: 'program' })
-  expect(decks.replayed).toHaveLength(1)
+  expect(decks.audiences).toEqual([true])
 })
 
 test('a show that ended comes back to all stages that can show it, also when it found no place at first', async () => {
@@ -374,42 +375,30 @@ test('a deck that is prepared anew begins with the slide that is chosen meanwhil
   expect(service.snapshotPositions()[materialId]).toMatchObject({ preview: 1 })
 })
 
-test('films of a live deck begin again for whoever sees the slide first, also after it was off the air', async () => {
-  const { service, add, stage, decks } = desk()
+test('a live show knows whether anybody sees it, on whatever displays', async () => {
+  const { service, add, decks } = desk()
   const materialId = await add('/live.pptx')
   await service.openPresentation({ materialId })
-  const turnTo = (slide: number) => service.changeSlide({ materialId, slide, surface: 'preview' })
-  const take = () => service.resolveSceneSource(materialId, { surface: 'program', sourceSurface: 'preview' })
-  await service.resolveSceneSource(materialId, { surface: 'preview' })
-  expect(decks.replayed).toHaveLength(0)
-  // Also where somebody turns the slide and takes it at once.
-  await Promise.all([turnTo(3), take()])
-  await take()
-  expect(decks.replayed).toHaveLength(1)
-  await turnTo(2)
-  await take()
-  expect(decks.replayed).toHaveLength(2)
-  stage(materialId, 'programMaterialId')
-  await turnTo(3)
-  await take()
-  expect(decks.replayed).toHaveLength(2)
-  const other = await add('/talk.pptx')
-  stage(other, 'programMaterialId')
-  await take()
-  expect(decks.replayed).toHaveLength(3)
-  // Also where it has left again before they could.
-  const taken = Promise.all([turnTo(4), take()])
-  for (const id of [materialId, other]) stage(id, 'programMaterialId')
-  await taken
-  await take()
-  expect(decks.replayed).toHaveLength(5)
+  const show = async (surface: MaterialSurface) => (await service.resolveSceneSource(materialId, { surface }))?.resourceLease
+  expect(await show('preview')).toBeUndefined()
+  expect(decks.audiences).toEqual([])
+  const hall = await show('program')
+  const foyer = await show('physical-1')
+  await hall?.release()
+  // Shown anew it stays where it is.
+  const foyerAnew = await show('physical-1')
+  await foyer?.release()
+  expect(decks.audiences).toEqual([true])
+  await foyerAnew?.release()
+  await show('stream-program')
+  expect(decks.audiences).toEqual([true, false, true])
 })
 
 test('a take waits only a moment for a show that does not answer', async () => {
   const { service, add, decks } = desk()
   const materialId = await add('/live.pptx')
   await service.openPresentation({ materialId })
-  vi.spyOn(decks.controller, 'replay').mockReturnValue(new Promise(() => {}))
+  vi.spyOn(decks.controller, 'setAudience').mockReturnValue(new Promise(() => {}))
   const taken = vi.fn()
   void service.resolveSceneSource(materialId, { surface: 'program', sourceSurface: 'preview' }).then(taken)
   await vi.advanceTimersByTimeAsync(500)

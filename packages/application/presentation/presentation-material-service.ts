@@ -202,20 +202,26 @@ export function createPresentationMaterialService({
     if (!material) return null
     const deck = needShowable(materialId)
     if (deck.mode === 'static') renewals.follow(deck, surface, sourceSurface)
-    const presentation =
-      deck.mode === 'live' ? await showLive(deck, material, surface) : stills.presentationOn(deck, sourceSurface, material)
-    return Object.freeze({ materialId, kind: 'presentation', presentation: Object.freeze(presentation) })
+    const shown =
+      deck.mode === 'live'
+        ? await showLive(deck, material, surface)
+        : { presentation: Object.freeze(stills.presentationOn(deck, sourceSurface, material)) }
+    return Object.freeze({ materialId, kind: 'presentation', ...shown })
   }
 
   async function showLive(deck: LiveDeck, { id, settings, metadata }: Material, surface: MaterialSurface) {
     lives.assertOpen(deck)
-    if (isLiveMaterialSurface(surface)) await lives.comeOnAir(deck)
     const { captureId } = deck.show
     const aspectRatio = Number(metadata?.['aspectRatio']) || 0
     const { width, height } = await prepareLiveSource({ captureId, surface, aspectRatio })
-    if (loaded.get(id) !== deck) throw refuse('SOURCE_REPLACED', 'Презентация изменилась во время подготовки кадра.')
+    const resourceLease = isLiveMaterialSurface(surface) ? await lives.admitAudience(deck) : undefined
+    if (loaded.get(id) !== deck) {
+      void resourceLease?.release()
+      throw refuse('SOURCE_REPLACED', 'Презентация изменилась во время подготовки кадра.')
+    }
     const { slide, slideCount, thumbnailUrl: url } = viewOn(deck, surface)
-    return { kind: 'pptx', captureId, slide, slideCount, width, height, url, settings }
+    const presentation = { kind: 'pptx', captureId, slide, slideCount, width, height, url, settings }
+    return { presentation: Object.freeze(presentation), ...(resourceLease && { resourceLease }) }
   }
 
   /** What somebody has to hear who was not there before. */

@@ -48,10 +48,8 @@ export interface LiveShows {
     materialId: string,
     action: PlaybackAction,
   ): Promise<{ readonly action: PlaybackAction; readonly mode: 'live'; readonly slide?: number }>
-  /** An audience is about to see it: films that ran for nobody begin again. */
-  replay(materialId: string): Promise<void>
-  /** Its audience is gone: slides that pass by themselves wait for the next one. */
-  hold(materialId: string): Promise<void>
+  /** Whether an audience sees it, or is about to. */
+  setAudience(materialId: string, present: boolean): Promise<unknown>
   /** Only that show is heard there from now on. */
   setActiveProgram(materialId: string | null, settings?: ShowSettings, place?: ShowSoundPlace): Promise<string | null>
   setProgramAudio(materialId: string, on: boolean): Promise<object>

@@ -47,8 +47,7 @@ export interface PresentationControllerPort {
   isLiveSessionAvailable?(materialId: string): boolean
   readSlide?(materialId: string): Promise<number | null>
   enterControl?(materialId: string): Promise<unknown>
-  replay?: LiveShows['replay']
-  hold?: LiveShows['hold']
+  setAudience?: LiveShows['setAudience']
   setActiveProgram?: LiveShows['setActiveProgram']
   setProgramAudio?: LiveShows['setProgramAudio']
   /** Somebody may soon ask for the picture of the slide. */

@@ -14,10 +14,11 @@ export interface RunningShow {
   go(slide?: number): Promise<number>
   /** One click on or back, animations included. Behind the last click nothing happens. */
   click(direction: 'next' | 'previous'): Promise<number>
-  /** Films and time of the slide begin again, unless somebody has clicked on since. */
-  replay(): Promise<void>
-  /** Until the next `replay` no slide passes by itself. */
-  hold(): Promise<void>
+  /**
+   * Whether anybody sees the show. Slides pass by themselves only then. For each audience the slide begins anew, with its films and
+   * effects, unless somebody has clicked on since.
+   */
+  setAudience(present: boolean): Promise<number>
   setRunning(running: boolean): Promise<number>
   /** Settles when there is no show any more, whoever ended it. */
   readonly ended: Promise<void>
