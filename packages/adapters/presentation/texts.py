@@ -70,16 +70,20 @@ def wide_marks(part):
             yield text
 
 
-SLASH = '/(?=[!-\u2E7F])'  # Asian lines break anywhere.
+BEHIND_SLASH = '(?<=/)(?=[!-\u2E7F])'  # Asian lines break anywhere.
 
 
 def torn_addresses(part):
     """PowerPoint breaks a line at a blank or behind "-", or where a word is longer than that. The office would also do so behind "/": what follows came a line
-    lower, and out of its frame."""
-    for text in part.iter('a:t'):
-        if re.search(SLASH, text.text or ''):
-            text.text = re.sub(SLASH, '/\u2060', text.text)
-            yield text
+    lower, and out of its frame. Of an address PowerPoint keeps the words apart that it doesn't know."""
+    for line in part.iter('a:p'):
+        before = ''
+        for text in (find(run, 'a:t') for run in line.iter('a:r')):
+            letters = before + (text.text or '')
+            if re.search(BEHIND_SLASH, letters):
+                text.text = re.sub(BEHIND_SLASH, '\u2060', letters)[len(before) :]
+                yield text
+            before = letters[-1:]
 
 
 def doubled_breaks(part):

@@ -421,7 +421,7 @@ const FAULTS = {
   ],
   'a formula without a picture': [
     '<a:p><a14:m><m:f><m:num><m:sSub><m:e><m:t>a</m:t></m:e><m:sub><m:t>1</m:t></m:sub></m:sSub></m:num><m:den><m:t>b+c</m:t></m:den></m:f></a14:m></a:p>',
-    inLetters(['a'], ['1', -25_000], ['/'], ['('], ['b+c'], [')']),
+    inLetters(['a'], ['1', -25_000], ['/'], ['\u2060('], ['b+c'], [')']),
   ],
   'a text with a formula, for programs that know these': [
     '<mc:AlternateContent><mc:Choice><a:p><a14:m><m:t>x</m:t></a14:m></a:p></mc:Choice><mc:Fallback /></mc:AlternateContent>',
@@ -460,7 +460,10 @@ const FAULTS = {
     '<p:sp><p:spPr><a:xfrm flipV="1" /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
     '<p:sp><p:spPr><a:xfrm flipV="1" /></p:spPr><p:txBody><a:bodyPr><a:noAutofit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
   ],
-  'a long address': ['<a:t>https://lyr.example/a / 图/表</a:t>', '<a:t>https:/\u2060/\u2060lyr.example/\u2060a / 图/表</a:t>'],
+  'a long address in two pieces': [
+    '<a:p><a:r><a:t>https://</a:t></a:r><a:r><a:t>lyr.example/a / 图/</a:t></a:r><a:r><a:t>表</a:t></a:r></a:p>',
+    '<a:p><a:r><a:t>https:/\u2060/</a:t></a:r><a:r><a:t>\u2060lyr.example/\u2060a / 图/</a:t></a:r><a:r><a:t>表</a:t></a:r></a:p>',
+  ],
   'a title along an arch': [
     `<p:sp><p:nvSpPr><p:nvPr><p:ph type="title" /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr>${arch}</p:sp>`,
     `<p:sp><p:nvSpPr><p:nvPr /></p:nvSpPr><p:spPr><a:xfrm /><a:prstGeom prst="rect" /></p:spPr>${arch}</p:sp>`,
