@@ -318,8 +318,8 @@ test('of a formula that is drawn twice the office gets the first drawing', async
   ])
 })
 
-test('texts are as small as an office like ours has made them in a deck of its own', async () => {
-  const slides = [{ text: 'Name:\tAda', isTitle: true, cell: 'Row' }]
+test('texts are as small as an office like ours has made them in a deck of its own, and break where it breaks them', async () => {
+  const slides = [{ text: 'Name:\tAda/Eve', isTitle: true, cell: 'Row' }]
   const own = { 'docProps/app.xml': '<Application>LibreOffice/7.4$Linux LibreOffice_project/40</Application>' }
   expect(await read({ slides }, '[*deck.changed]')).toEqual(['ppt/slides/slide1.xml'])
   expect(await read({ slides, entries: own }, '[*deck.changed]')).toEqual([])

@@ -175,7 +175,7 @@ FAULTS = (
 
 def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(), is_own=False, is_printed=False):
     """Whether there was something to mend. The size is that of letters that have none of their own, the languages are those on all slides. In a deck
-    that such an office has written itself texts and rows are as high as it makes them."""
+    that such an office has written itself lines break where it breaks them, and texts and rows are as high as it makes them."""
     sized = (partial(fault, usual_size=usual_size) for fault in (high_headers, uneven_rows))
     others = () if is_own else (growing_frames, empty_lines, high_corners, narrow_frames, numbers_that_go_on, *sized)
     faults = [partial(unnamed_fonts, languages=languages), doubled_breaks, *others, *FAULTS, partial(unstacked_letters, office_version=office_version)]
@@ -184,7 +184,8 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
     else:
         faults += boxed_cells, tilted_shapes, solid_pictures, partial(low_first_lines, usual_size=usual_size), partial(wide_hebrew_letters, languages=languages)
     faults += (boxes_for_films,) if is_printed else (plain_films, empty_clicks, changes_before_time, lost_clicks, unnamed_objects)
-    faults += (halved_links,) if with_links else (unwanted_links, torn_addresses)
+    faults += (halved_links,) if with_links else (unwanted_links,)
+    faults += () if with_links or is_own else (torn_addresses,)
     mended = 0
     for fault in faults:
         with suppress(Exception):  # What one of them doesn't understand is left as it is, and the others go on.
