@@ -14,7 +14,7 @@ from formulas import forget_lost_pictures
 from handwriting import keep_handwriting
 from shapes import keep_colours
 from sizes import design_of, keep_sizes, texts_behind, texts_in
-from spaces import keep_first_lines
+from spaces import keep_arches, keep_first_lines
 from tables import add_styles
 from tabs import has_tabs, keep_tabs
 from texts import keep_numbers
@@ -94,6 +94,7 @@ class Deck:
                 self.languages.update(letters.get('lang') for letters in part.iter('a:rPr'))
                 if not self.is_own:
                     behind = texts_behind(name, package, self.designs)
+                    is_changed |= keep_arches(part, behind, self.style)
                     is_changed |= keep_sizes(part, behind, self.style, self.office_version)
                     is_changed |= keep_languages(part, name, package, self.designs, self.style)
                     is_changed |= keep_first_lines(part, behind, self.style)

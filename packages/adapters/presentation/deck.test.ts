@@ -211,6 +211,23 @@ test('a text whose lines are far apart begins higher, by as much as its design l
   ])
 })
 
+test('a title along an arch leaves the place of its design, but keeps how that looks', async () => {
+  const title = (look: string, lines: string) =>
+    `<p:sp><p:nvSpPr><p:nvPr><p:ph type="title"/></p:nvPr></p:nvSpPr><p:spPr>${look}</p:spPr><p:txBody>${lines}</p:txBody></p:sp>`
+  const arch = '<a:bodyPr><a:prstTxWarp prst="textArchUp"/></a:bodyPr><a:p><a:r><a:t>Ada</a:t></a:r></a:p>'
+  const letters = (size: number, colour: string) =>
+    `<a:defRPr sz="${size}"><a:solidFill><a:srgbClr val="${colour}"/></a:solidFill></a:defRPr>`
+  const entries = {
+    'ppt/slides/slide1.xml': `<p:sld>${title('<a:xfrm/>', arch)}</p:sld>`,
+    'ppt/slides/_rels/slide1.xml.rels': link('slideLayouts/slideLayout1'),
+    'ppt/slideLayouts/slideLayout1.xml': `<p:sldLayout>${title('', `<a:lstStyle><a:lvl1pPr>${letters(6000, 'FFFFFF')}</a:lvl1pPr></a:lstStyle>`)}</p:sldLayout>`,
+    'ppt/slideLayouts/_rels/slideLayout1.xml.rels': link('slideMasters/slideMaster1'),
+    'ppt/slideMasters/slideMaster1.xml': `<p:sldMaster><p:txStyles><p:titleStyle><a:lvl1pPr algn="ctr">${letters(4400, '000000')}</a:lvl1pPr></p:titleStyle></p:txStyles></p:sldMaster>`,
+  }
+  const looks = `[[[look.get(name) for look in shape.iter() for name in ('type', 'algn', 'sz', 'val') if look.get(name)] for shape in parse(deck.changed['ppt/slides/slide1.xml'])]]`
+  expect(await read({ slides: [{}], entries }, looks)).toEqual([[['6000', 'FFFFFF', 'ctr']]])
+})
+
 const WIDE_SLIDE = 12_192_000
 
 test('tabs are counted from the edge of the frame, and those that indent the lines of a sentence do so wherever it breaks', async () => {

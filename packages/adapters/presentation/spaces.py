@@ -2,6 +2,7 @@
 
 import re
 from collections import ChainMap
+from copy import deepcopy
 from xml.etree.ElementTree import Element
 
 from elements import YES, find, parse, percent
@@ -22,17 +23,13 @@ def is_drawn(text):
     return form is not None and form.get('prst') != 'textNoShape'
 
 
-def straight_titles(part):
-    """Texts that are to be drawn would be written as usual in the places of a design, across what stands below. They need none where they say themselves
-    how large they are."""
-    for shape in part.iter('p:sp') if part.tag == 'p:sld' else ():
-        text, place, look = find(shape, 'p:txBody'), find(shape, 'p:nvSpPr', 'p:nvPr'), find(shape, 'p:spPr')
-        has_place = None not in (find(place, 'p:ph'), find(look, 'a:xfrm'))
-        if has_place and is_drawn(text) and all(letters.get('sz') for letters in text.iter('a:rPr')):
-            place.remove(find(place, 'p:ph'))
-            if find(look, 'a:prstGeom') is None:
-                look.insert(1, Element('a:prstGeom', prst='rect'))
-            yield shape
+def joined_lines(part):
+    """Where somebody has ended a line within a paragraph the office would draw what follows right behind it: "Welcome back" read "Welcomeback"."""
+    for text in filter(is_drawn, part.iter('p:txBody')):
+        for end in text.iter('a:br'):
+            end.tag = 'a:r'
+            end.append(parse('<a:t> </a:t>'))
+            yield end
 
 
 def growing_frames(part):
@@ -159,6 +156,31 @@ def keep_first_lines(slide, behind, usual):
             if find(text, 'a:bodyPr', 'a:spAutoFit') is not None:  # It stays as high.
                 frame['bIns'] = str(round(int(frame.get('bIns', 45_720)) + less))
             is_changed = True
+    return is_changed
+
+
+def keep_arches(slide, behind, usual):
+    """Whether there were titles to be drawn along an arch, or into their frame, in the places of a design: they would be written as usual, across what
+    stands below. They need no place where they say themselves how they look. The other arguments are those of `keep_sizes`."""
+    is_changed = False
+    for shape in slide.iter('p:sp'):
+        text, place, outline = find(shape, 'p:txBody'), find(shape, 'p:nvSpPr', 'p:nvPr'), find(shape, 'p:spPr')
+        if None in (find(place, 'p:ph'), find(outline, 'a:xfrm')) or not is_drawn(text):
+            continue
+        looks = [look for style in (find(text, 'a:lstStyle'), *styles_of(shape, *behind, usual)) if (look := find(style, 'a:lvl1pPr')) is not None]
+        letters = [look for look in (find(look, 'a:defRPr') for look in reversed(looks)) if look is not None]  # The closest come last.
+        style = parse('<a:lstStyle><a:lvl1pPr><a:defRPr/></a:lvl1pPr></a:lstStyle>')
+        style[0][0].attrib = {name: value for look in letters for name, value in look.items()}
+        style[0][0].extend(deepcopy([*{part.tag: part for look in letters for part in look}.values()]))
+        text[:] = [find(text, 'a:bodyPr'), style, *text.iter('a:p')]
+        for line in text.iter('a:p'):
+            if (look := find(line, 'a:pPr')) is None:
+                line.insert(0, look := Element('a:pPr'))
+            look.attrib.setdefault('algn', first((look.get('algn') for look in looks), 'l'))
+        place.remove(find(place, 'p:ph'))
+        if find(outline, 'a:prstGeom') is None:
+            outline.insert(1, Element('a:prstGeom', prst='rect'))
+        is_changed = True
     return is_changed
 
 

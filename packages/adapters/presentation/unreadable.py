@@ -54,10 +54,10 @@ from spaces import (
     empty_lines,
     fitted_shapes,
     growing_frames,
+    joined_lines,
     kept_edges,
     lost_spaces,
     narrow_frames,
-    straight_titles,
     stretched_lines,
     whole_lines,
 )
@@ -124,10 +124,10 @@ FAULTS = (
     kept_edges,
     fitted_shapes,
     stretched_lines,
+    joined_lines,
     missing_formulas,
     unseen_formulas,
     whole_lines,  # Also those of formulas.
-    straight_titles,
     close_paragraphs,
     black_letters,
     clear_letters,

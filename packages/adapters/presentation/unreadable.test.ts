@@ -37,8 +37,8 @@ const white = '<p:spPr><a:solidFill /></p:spPr>'
 const unnamedShape = '<p:nvSpPr><p:cNvPr id="0" name="" /><p:cNvSpPr /><p:nvPr /></p:nvSpPr>'
 const onWhite = (below: string) => `<p:grpSp>${below}<p:pic><p:nvPicPr><p:cNvPr id="4" /></p:nvPicPr>${white}</p:pic></p:grpSp>`
 const fading = onWhite('').replace('</p:spPr>', '<a:effectLst><a:softEdge /></a:effectLst></p:spPr>')
-const arch =
-  '<p:txBody><a:bodyPr><a:prstTxWarp prst="textArchUp" /></a:bodyPr><a:p><a:r><a:rPr sz="6000" /><a:t>1</a:t></a:r></a:p></p:txBody>'
+const alongArch = (line: string) =>
+  `<p:txBody><a:bodyPr><a:prstTxWarp prst="textArchUp" /></a:bodyPr><a:p>${line}</a:p></p:txBody>`
 const shades = (between: string) =>
   `<a:bgFillStyleLst><a:gradFill><a:gsLst><a:gs pos="0" />${between}<a:gs pos="100000" /></a:gsLst><a:lin /></a:gradFill></a:bgFillStyleLst>`
 const bent = (width: number, share: number) =>
@@ -464,9 +464,9 @@ const FAULTS = {
     '<a:p><a:r><a:t>https://</a:t></a:r><a:r><a:t>lyr.example/a / 图/</a:t></a:r><a:r><a:t>表</a:t></a:r></a:p>',
     '<a:p><a:r><a:t>https:/\u2060/</a:t></a:r><a:r><a:t>\u2060lyr.example/\u2060a / 图/</a:t></a:r><a:r><a:t>表</a:t></a:r></a:p>',
   ],
-  'a title along an arch': [
-    `<p:sp><p:nvSpPr><p:nvPr><p:ph type="title" /></p:nvPr></p:nvSpPr><p:spPr><a:xfrm /></p:spPr>${arch}</p:sp>`,
-    `<p:sp><p:nvSpPr><p:nvPr /></p:nvSpPr><p:spPr><a:xfrm /><a:prstGeom prst="rect" /></p:spPr>${arch}</p:sp>`,
+  'a title along an arch that somebody has broken into two lines': [
+    alongArch('<a:t>1</a:t><a:br><a:rPr /></a:br><a:t>2</a:t>'),
+    alongArch('<a:t>1</a:t><a:r><a:rPr /><a:t> </a:t></a:r><a:t>2</a:t>'),
   ],
   'a frame of empty lines': [
     '<p:sp><p:spPr><a:xfrm /></p:spPr><p:txBody><a:bodyPr><a:spAutoFit /></a:bodyPr><a:p /></p:txBody></p:sp>',
