@@ -75,8 +75,10 @@ BEHIND_SLASH = '(?<=/)(?=[!-\u2E7F])'  # Asian lines break anywhere.
 
 def torn_addresses(part):
     """PowerPoint breaks a line at a blank or behind "-", or where a word is longer than that. The office would also do so behind "/": what follows came a line
-    lower, and out of its frame. Of an address PowerPoint keeps the words apart that it doesn't know."""
-    for line in part.iter('a:p'):
+    lower, and out of its frame. Of an address PowerPoint keeps the words apart that it doesn't know. Among letters below each other
+    the mark would take the place of one."""
+    stacked = {line for shape in part.iter('p:sp') for line in shape.iter('a:p') if find(shape, 'p:txBody', 'a:bodyPr').get('vert') == 'wordArtVert'}
+    for line in [line for line in part.iter('a:p') if line not in stacked]:
         before = ''
         for text in (find(run, 'a:t') for run in line.iter('a:r')):
             letters = before + (text.text or '')
