@@ -2,8 +2,9 @@ import { execFileSync, spawnSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { writeTestDeck } from '#adapters/presentation/test-deck.ts'
+import { writeTestDeck, type TestDeck } from '#adapters/presentation/test-deck.ts'
 import { BLACK, BLUE, coloursOf, RED } from './colours.ts'
 import { dropFiles } from './drop-files.ts'
 import { openSoundServer, sine, type SoundServer } from './sound-server.ts'
@@ -60,10 +61,10 @@ const PLAYS = atClick(
   `<p:cmd type="call" cmd="playFrom(0.0)"><p:cBhvr><p:cTn dur="2000"/><p:tgtEl><p:spTgt spid="4"/></p:tgtEl></p:cBhvr></p:cmd>`,
 )
 
-/** White for a second, then black. */
-function makeShortFilm(): Buffer {
+/** In one colour, then in black for a second. */
+function makeShortFilm(colour = 'white', duration = 1): Buffer {
   const film = join(folder, 'short.webm')
-  const seconds = 'color=white:s=64x36:r=10:d=1[a];color=black:s=64x36:r=10:d=1[b];[a][b]concat'
+  const seconds = `color=${colour}:s=64x36:r=10:d=${duration}[a];color=black:s=64x36:r=10:d=1[b];[a][b]concat`
   execFileSync('ffmpeg', ['-v', 'error', '-y', '-f', 'lavfi', '-i', seconds, '-c:v', 'libvpx', film])
   return readFileSync(film)
 }
@@ -231,53 +232,63 @@ test('the slide that is leaving never comes back where a press breaks its transi
   expect(isRed.lastIndexOf(true)).toBeLessThan(isRed.indexOf(false))
 })
 
-test('slides that pass by themselves begin to when they come on air, and none comes that is not to be shown', async () => {
-  const { page } = studio
-  const extra = '<p:transition advTm="5000"/>'
-  await writeTestDeck(join(folder, 'rehearsed.pptx'), {
-    slides: ['00FF00', 'FF0000', '0000FF', '00FF00'].map((colour) => ({ colour, extra })),
-    entries: showing(4, '<p:showPr><p:sldRg st="2" end="3"/></p:showPr>'),
-  })
-  await dropFiles(page, [join(folder, 'rehearsed.pptx')])
-  const card = page.locator('.media-item:visible', { hasText: 'rehearsed' }).last()
-  await card.locator('[data-material-control=prepare]').click()
-  await card.locator('.is-prepared').waitFor()
-  await card.locator('.media-preview').click()
-  await page.waitForTimeout(6000)
-  await stageShows('preview', RED)
-  await page.locator('#sceneTake').click()
-  await programShows(BLUE)
-  // Back on Preview it waits for its next audience.
-  await page.locator('#sceneTake').click()
-  await page.locator('#previewMeta', { hasText: 'rehearsed' }).waitFor()
-  for (const name of ['Следующая страница', 'Предыдущая страница'])
-    await page.locator('.lyr-preview-panel').getByRole('button', { name }).click()
-  await stageShows('preview', RED)
-  // Its time has begun to run when it leaves again.
-  await page.locator('#sceneTake').click()
-  await programShows(RED)
-  await page.locator('#sceneTake').click()
-  await page.locator('#previewMeta', { hasText: 'rehearsed' }).waitFor()
-  await page.waitForTimeout(6000)
-  await stageShows('preview', RED)
-})
+/** What leaves its slide by itself after five seconds. */
+const LEAVES = atClick(
+  'exit',
+  `<p:set><p:cBhvr><p:cTn dur="1" fill="hold"><p:stCondLst><p:cond delay="5000"/></p:stCondLst></p:cTn><p:tgtEl><p:spTgt spid="3"/></p:tgtEl>
+  <p:attrNameLst><p:attrName>style.visibility</p:attrName></p:attrNameLst></p:cBhvr><p:to><p:strVal val="hidden"/></p:to></p:set>`,
+).replace('clickEffect', 'afterEffect')
 
-test('a slide with a film waits, too, while its deck is off the air', async () => {
+const red = { r: 255, g: 0, b: 0 }
+const passes = (seconds: number) => `<p:transition advTm="${seconds * 1000}"><p:fade/></p:transition>`
+/** All begin red, and are blue after six seconds. */
+const PASSING: Readonly<Record<string, () => TestDeck | Promise<TestDeck>>> = {
+  'timed.pptx': () => ({
+    slides: ['00FF00', 'FF0000', '0000FF', '00FF00'].map((colour) => ({ colour, extra: passes(6) })),
+    // Only the second and the third one are to be shown.
+    entries: showing(4, '<p:showPr><p:sldRg st="2" end="3"/></p:showPr>'),
+  }),
+  'old.ppt': () => ({ slides: [{ colour: 'FF0000', extra: passes(6) }, { colour: '0000FF' }] }),
+  'film.pptx': () => ({
+    slides: [{ film: '../media/film.webm', extra: passes(6) }, { colour: '0000FF' }],
+    entries: { 'ppt/media/film.webm': makeShortFilm('red', 5) },
+  }),
+  'effect.pptx': async () => ({
+    slides: [{ picture: '../media/red.png', extra: passes(1) + LEAVES }, { colour: '0000FF' }],
+    entries: {
+      'ppt/media/red.png': await sharp({ create: { width: 16, height: 9, channels: 3, background: red } })
+        .png()
+        .toBuffer(),
+    },
+  }),
+}
+
+test.each(Object.keys(PASSING))('a slide begins anew for each audience, and passes only while it has one: %s', async (name) => {
   const { page } = studio
-  await writeTestDeck(join(folder, 'tried.pptx'), {
-    slides: [{ film: '../media/film.webm', extra: '<p:transition advTm="5000"/>' }, { colour: '0000FF' }],
-    entries: { 'ppt/media/film.webm': readFileSync(join(folder, 'film.webm')) },
-  })
-  await dropFiles(page, [join(folder, 'tried.pptx')])
-  const card = page.locator('.media-item:visible', { hasText: 'tried' }).last()
+  const path = join(folder, name)
+  const isOld = name.endsWith('.ppt')
+  await writeTestDeck(isOld ? `${path}x` : path, await PASSING[name]!())
+  const home = `-env:UserInstallation=file://${folder}/office`
+  const order = [home, '--headless', '--convert-to', 'ppt', '--outdir', folder, `${path}x`]
+  if (isOld) execFileSync('soffice', order, { stdio: 'ignore' })
+  await dropFiles(page, [path])
+  if (isOld) await page.getByRole('button', { name: 'Открыть для чтения' }).click()
+  const card = page.locator('.media-item:visible', { hasText: name }).last()
   await card.locator('[data-material-control=prepare]').click()
   await card.locator('.is-prepared').waitFor()
   await card.locator('.media-preview').click()
-  await stageShows('preview', RED)
+  const untilItWouldHavePassed = async () => {
+    await page.locator('#previewMeta', { hasText: name }).waitFor()
+    await page.waitForTimeout(7000)
+  }
+  await untilItWouldHavePassed()
   await page.locator('#sceneTake').click()
   await programShows(RED)
   await page.locator('#sceneTake').click()
-  await page.locator('#previewMeta', { hasText: 'tried' }).waitFor()
-  await page.waitForTimeout(6000)
-  await stageShows('preview', RED)
+  await untilItWouldHavePassed()
+  await page.locator('#sceneTake').click()
+  await programShows(RED)
+  await programShows(BLUE)
+  // It makes room for the next one.
+  await page.locator('#sceneTake').click()
 })
