@@ -178,16 +178,13 @@ export function createLiveDecks({ controller, stages, onMoved, onClosed, release
   }
 
   /** Its program decides what that means for films, effects and the time of its slide. */
-  async function tellAudience(show: LiveShow, present: boolean): Promise<void> {
-    try {
-      await show.controls.run(() => {
-        const deck = [...show.decks].find((each) => !isClosed(each))
+  const tellAudience = ({ controls, decks }: LiveShow, present: boolean): Promise<unknown> =>
+    controls
+      .run(() => {
+        const deck = [...decks].find((each) => !isClosed(each))
         return deck && controller.setAudience?.(deck.session, present)
       })
-    } catch (error) {
-      console.error('[LYR2 PPTX AUDIENCE FAILED]', error)
-    }
-  }
+      .catch((error: unknown) => console.error('[LYR2 PPTX AUDIENCE FAILED]', error))
 
   /** An audience sees the show until it is released. It goes on air also when its program doesn't answer, or not soon. */
   async function admitAudience({ show }: LiveDeck): Promise<ResourceLease> {
