@@ -207,6 +207,15 @@ test('every quick press turns a slide, however slowly slides come', async () => 
   await preview.getByText('6 / 6').waitFor()
 })
 
+/** Looks at the screen of the deck that was prepared last. */
+async function watchShow() {
+  const [script = 0] = childrenOf(studio.process.pid ?? 0, 'office.py', '--newest')
+  const [, display = ''] = /\0DISPLAY=([^\0]+)/.exec(readFileSync(`/proc/${script}/environ`, 'utf8')) ?? []
+  const watch = watchDisplay(display, { x: 0, y: 0, width: 1920, height: 1080 })
+  await watch.begun
+  return watch
+}
+
 test('the slide that is leaving never comes back where a press breaks its transition off', async () => {
   const { page } = studio
   const extra = '<p:transition spd="slow"><p:push/></p:transition>'
@@ -219,10 +228,7 @@ test('the slide that is leaving never comes back where a press breaks its transi
   await card.locator('.is-prepared').waitFor()
   await card.locator('.media-preview').click()
   await stageShows('preview', RED)
-  const [script = 0] = childrenOf(studio.process.pid ?? 0, 'office.py', '--newest')
-  const [, display = ''] = /\0DISPLAY=([^\0]+)/.exec(readFileSync(`/proc/${script}/environ`, 'utf8')) ?? []
-  const watch = watchDisplay(display, { x: 0, y: 0, width: 1920, height: 1080 })
-  await watch.begun
+  const watch = await watchShow()
   const next = page.locator('.lyr-preview-panel').getByRole('button', { name: 'Следующая страница' })
   await next.click()
   await page.waitForTimeout(700)
@@ -230,6 +236,32 @@ test('the slide that is leaving never comes back where a press breaks its transi
   await stageShows('preview', '0,255,0')
   const isRed = (await watch.end()).map((look) => look.every(([red = 0]) => red > 200))
   expect(isRed.lastIndexOf(true)).toBeLessThan(isRed.indexOf(false))
+})
+
+test('a slide fades in where nothing can draw its own transition', async () => {
+  const { page } = studio
+  const vortex = `<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">
+    <mc:Choice xmlns:p14="http://schemas.microsoft.com/office/powerpoint/2010/main" Requires="p14"><p:transition spd="slow"><p14:vortex/></p:transition></mc:Choice>
+    <mc:Fallback><p:transition spd="slow"><p:fade/></p:transition></mc:Fallback></mc:AlternateContent>`
+  await writeTestDeck(join(folder, 'fading.pptx'), {
+    slides: [
+      { colour: 'FF0000' },
+      { colour: '0000FF', extra: vortex },
+      { colour: 'FF0000', extra: '<p:transition spd="slow"><p:newsflash/></p:transition>' },
+    ],
+  })
+  await dropFiles(page, [join(folder, 'fading.pptx')])
+  const card = page.locator('.media-item:visible', { hasText: 'fading' }).last()
+  await card.locator('[data-material-control=prepare]').click()
+  await card.locator('.is-prepared').waitFor()
+  await card.locator('.media-preview').click()
+  await stageShows('preview', RED)
+  for (const colour of [BLUE, RED]) {
+    const watch = await watchShow()
+    await page.locator('.lyr-preview-panel').getByRole('button', { name: 'Следующая страница' }).click()
+    await stageShows('preview', colour)
+    expect((await watch.end()).some((look) => look.every(([red = 0, , blue = 0]) => red > 50 && blue > 50))).toBe(true)
+  }
 })
 
 /** What leaves its slide by itself after five seconds. */

@@ -7,7 +7,7 @@ import time
 
 import unohelper
 from com.sun.star.animations.TransitionSubType import CROSSFADE
-from com.sun.star.animations.TransitionType import FADE, MISCSHAPEWIPE
+from com.sun.star.animations.TransitionType import FADE, MISCSHAPEWIPE, ZOOM
 from com.sun.star.document import XDocumentEventListener
 from com.sun.star.presentation import XSlideShowListener
 from com.sun.star.presentation.EffectNodeType import MAIN_SEQUENCE
@@ -128,7 +128,7 @@ def open_deck(path):
     show.IsMouseVisible = False
     show.AllowAnimations = deck.has_moving_pictures or deck.may(begins_by_itself)  # All of them begin with their slide, or none.
     for page in pages():
-        if page.TransitionType == MISCSHAPEWIPE:  # The screen has no OpenGL, and nothing else draws these. Their files name a fade in their place.
+        if page.TransitionType in (MISCSHAPEWIPE, ZOOM):  # The screen has no OpenGL, and nothing else draws these. Most files name a fade in their place.
             page.TransitionType, page.TransitionSubtype = FADE, CROSSFADE
     for page in pages() if show.IsEndless else []:
         if page.Change == 1:  # Nobody clicks where slides pass by themselves.
