@@ -4,9 +4,10 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { root, setUp } from './setup.mjs'
 
-setUp({ tests: true })
+const endTurn = setUp({ tests: true })
 const { buildIfChanged } = await import('./build-if-changed.mjs')
 await buildIfChanged()
+endTurn()
 const { build } = await import('esbuild')
 
 const folder = join(root, 'tools/bench')

@@ -1,7 +1,6 @@
 // Builds only when a source differs from the last build: the studio must open at once when nothing changed.
-import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { closeSync, existsSync, openSync, readFileSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { markDone, requireOwn, root } from './setup.mjs'
 
@@ -41,25 +40,10 @@ function fingerprint() {
   return hash.digest('hex')
 }
 
-/**
- * Two builds at once, say after a second click, take each other's pages away. The later one waits here and finds everything built. The
- * answer lets the next one in, as does the end of this process, however it ends.
- */
-function takeTurn() {
-  const folder = openSync(root, 'r')
-  const take = (...how) => spawnSync('flock', [...how, '3'], { stdio: ['ignore', 'inherit', 'inherit', folder] }).status
-  if (take('--nonblock') === 1) {
-    console.log('Waiting for another start, which is building the studio')
-    take()
-  }
-  return () => closeSync(folder)
-}
-
 export async function buildIfChanged() {
-  const endTurn = takeTurn()
   const stampFile = join(root, 'build/.stamp')
   const now = fingerprint()
-  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === now) return endTurn()
+  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === now) return
   requireOwn(join(root, 'build/main'))
   console.log('Building the studio')
   // A build that is broken off must not pass for the one before it.
@@ -72,5 +56,4 @@ export async function buildIfChanged() {
   buildNative()
   await letters
   markDone(stampFile, now)
-  endTurn()
 }

@@ -1,7 +1,18 @@
 // Finds out what this machine lacks to run, build or test the studio, and installs it.
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { accessSync, constants, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  accessSync,
+  closeSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -269,14 +280,34 @@ function installNodePackages() {
   markDone(stampFile, stamp)
 }
 
-/** Makes sure that everything is there; costs a few milliseconds when it is. */
+/**
+ * Two starts at once, say after a second click, take each other's packages and pages away. The later one waits here and finds everything
+ * done. The answer lets the next one in, as does the end of this process, however it ends.
+ */
+function takeTurn() {
+  // Not the folder above: it is shared with other systems, whose packages and builds lie elsewhere.
+  const place = join(root, 'build')
+  if (!existsSync(place)) requireOwn(place)
+  mkdirSync(place, { recursive: true })
+  const folder = openSync(place, 'r')
+  const take = (...how) => spawnSync('flock', [...how, '3'], { stdio: ['ignore', 'inherit', 'inherit', folder] }).status
+  if (take('--nonblock') === 1) {
+    console.log('Waiting for another start, which is preparing the studio')
+    take()
+  }
+  return () => closeSync(folder)
+}
+
+/** Makes sure that everything is there; costs a few milliseconds when it is. Other starts wait until the answer is called. */
 export function setUp({ tests = false } = {}) {
   const [major, minor] = process.versions.node.split('.').map(Number)
   if (major < MINIMUM_NODE[0] || (major === MINIMUM_NODE[0] && minor < MINIMUM_NODE[1]))
     giveUp(`The studio needs Node.js ${MINIMUM_NODE.join('.')} or newer; this is ${process.versions.node}.`)
+  const endTurn = takeTurn()
   installNeeded({ ...RUN_PACKAGES, ...BUILD_PACKAGES, ...(tests ? { ...EXTRA_PACKAGES, ...TEST_PACKAGES } : {}) })
   if (!tests) installExtras()
   installNodePackages()
+  return endTurn
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) setUp({ tests: process.argv.includes('--tests') })

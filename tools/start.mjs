@@ -2,8 +2,9 @@
 import { writeDesktopEntry } from './desktop-entry.mjs'
 import { setUp } from './setup.mjs'
 
-setUp()
+const endTurn = setUp()
 writeDesktopEntry()
 const { buildIfChanged } = await import('./build-if-changed.mjs')
 await buildIfChanged()
+endTurn()
 await import('../build/main/entry.js')

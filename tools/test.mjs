@@ -4,9 +4,10 @@ import { closeSync, mkdirSync, openSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { root, setUp } from './setup.mjs'
 
-setUp({ tests: true })
+const endTurn = setUp({ tests: true })
 const { buildIfChanged } = await import('./build-if-changed.mjs')
 await buildIfChanged()
+endTurn()
 
 const reports = join(root, 'build/test-reports')
 rmSync(reports, { recursive: true, force: true })
