@@ -183,9 +183,16 @@ export function markDone(file, mark) {
 /** Names system packages while they are installed. Where it still stands at a start, that was broken off. */
 const installingFile = join(root, 'build/.installing')
 
+/** Packages that dpkg has begun and not finished, like "reinstreq half-installed libmpv2:amd64". */
+function unfinishedPackages() {
+  const format = '--showformat=${db:Status-Eflag} ${db:Status-Status} ${binary:Package}\n'
+  return answers('dpkg-query', '--show', format)?.match(/^\w+ (half|unpacked|triggers).+$/gm) ?? []
+}
+
 function missingOf(packages) {
   // Their programs may lie there already, without what they need: ffmpeg didn't run from then on.
-  const brokenOff = existsSync(installingFile) ? readFileSync(installingFile, 'utf8').split(' ') : []
+  const isBrokenOff = existsSync(installingFile) && unfinishedPackages().length > 0
+  const brokenOff = isBrokenOff ? readFileSync(installingFile, 'utf8').split(' ') : []
   return Object.entries(packages)
     .filter(([name, probes]) => brokenOff.includes(name) || !probes.some(there))
     .map(([name]) => name)
@@ -198,27 +205,28 @@ function installSystemPackages(names) {
   const asRoot = process.getuid?.() === 0 ? [] : ['sudo']
   if (!there('apt-get') || !asRoot.every(there)) return false
   console.log(`Installing system packages: ${names.join(' ')}`)
-  const isBrokenOff = existsSync(installingFile)
-  mkdirSync(dirname(installingFile), { recursive: true })
-  writeFileSync(installingFile, names.join(' '), { flush: true })
   const order = (...words) => {
     const [command, ...rest] = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', ...words]
     return run(command, rest)
   }
+  // A wrong password: what was broken off is finished at a later start.
+  if (!order('true')) return false
+  writeFileSync(installingFile, names.join(' '), { flush: true })
   // A fresh desktop often installs its own updates just then.
   const apt = (...args) => order('apt-get', '-o', 'DPkg::Lock::Timeout=600', ...args)
   // Fresh lists are needed, but one source that does not answer must not stop what the others have.
   apt('update')
   const install = (...packages) => apt('install', '-y', '--no-install-recommends', ...packages)
-  // It holds up all others until it is finished, and what was just being unpacked has to come again.
-  if (isBrokenOff) {
+  let haveCome = install(...names)
+  // What was broken off holds up all others until it is finished, and what was just being unpacked has to come again.
+  if (!haveCome && unfinishedPackages().length > 0) {
     order('dpkg', '--configure', '-a')
-    const states = answers('dpkg-query', '--show', '--showformat=${db:Status-Eflag} ${binary:Package}\n') ?? ''
-    const halves = states.match(/(?<=^reinstreq ).+$/gm)
-    if (halves) install('--fix-broken', '--no-remove', '--reinstall', ...halves)
+    const halves = unfinishedPackages().filter((state) => state.startsWith('reinstreq'))
+    if (halves.length > 0)
+      install('--fix-broken', '--no-remove', '--reinstall', ...halves.map((state) => state.split(' ').at(-1)))
     install('--fix-broken', '--no-remove')
+    haveCome = install(...names)
   }
-  const haveCome = install(...names)
   rmSync(installingFile, { force: true })
   return haveCome
 }
