@@ -10,6 +10,8 @@ const LONGEST_WAIT_MS = 20_000
 /** A press on TAKE right after one on a card means that card, though it is still on its way to Preview. */
 export function createChosenJustNow() {
   let arrival: Promise<unknown> | undefined
+  /** Whether a take still means that card. */
+  let isMeant = () => true
   let giveWay: (error: unknown) => void = () => {}
 
   function forgetAll(): void {
@@ -17,8 +19,11 @@ export function createChosenJustNow() {
     arrival = undefined
   }
 
-  /** `comesAnew`: Preview has the material already, as it was before. Then that card is what the operator sees, however long it takes. */
-  function choose<Result>(assignment: Promise<Result>, { isAutomatic = false, comesAnew = false } = {}): Promise<Result> {
+  /** `comesAnew`: whether Preview shows the material as it was before. As long as it does, that is what a take means. */
+  function choose<Result>(
+    assignment: Promise<Result>,
+    { isAutomatic = false, comesAnew = (): boolean => false } = {},
+  ): Promise<Result> {
     forgetAll()
     if (isAutomatic) return assignment
     const replaced = new Promise<never>((_resolve, reject) => (giveWay = reject))
@@ -27,10 +32,12 @@ export function createChosenJustNow() {
       clearTimeout(timer)
       if (arrival === own) arrival = undefined
     }
-    const timer = comesAnew ? undefined : setTimeout(forget, JUST_NOW_MS)
+    const isSeen = comesAnew()
+    const timer = isSeen ? undefined : setTimeout(forget, JUST_NOW_MS)
     // Whoever presses TAKE after a card that could not come at once still means it, not what has been on Preview before.
-    own.then(forget, () => undefined)
+    own.then(forget, isSeen ? forget : () => undefined)
     arrival = own
+    isMeant = isSeen ? comesAnew : () => true
     return assignment
   }
 
@@ -43,6 +50,6 @@ export function createChosenJustNow() {
     choose,
     forgetAll,
     /** Nothing when there is nothing to wait for. Fails when the card does or takes too long, and when another one is pressed. */
-    arrival: () => arrival && wait(arrival),
+    arrival: () => (arrival && isMeant() ? wait(arrival) : undefined),
   })
 }

@@ -8,8 +8,8 @@ import { superseded, type SceneTransactions } from './scene-transactions.ts'
 interface Arrival {
   readonly materialId: string
   hasChanged: boolean
-  /** It is being prepared once more while it stands on Preview. */
-  comesAnew: boolean
+  /** Its card was still being prepared, or is so once more. */
+  isPrepared: boolean
 }
 
 /**
@@ -41,7 +41,7 @@ export function createPreviewAssignment(
     // Its card is there first, after a crash maybe for a minute: whoever chose it then need not choose it again.
     const preparation = isAutomatic ? undefined : transactions.whenPrepared(materialId)
     if (preparation) {
-      arrival.comesAnew = transactions.state().scene.previewMaterialId === materialId
+      arrival.isPrepared = true
       await untilAborted(preparation, ending.signal)
       if (session !== transactions.sessionToken()) throw superseded()
       assertNewest()
@@ -98,11 +98,11 @@ export function createPreviewAssignment(
   }
 
   async function assign(materialId: string, isAutomatic = false): Promise<PreviewChangedEvent> {
-    const arrival = { materialId, hasChanged: false, comesAnew: false }
+    const arrival = { materialId, hasChanged: false, isPrepared: false }
     arriving.add(arrival)
     last = arrival
-    const coming = run(arrival, isAutomatic)
-    const assignment = justNow.choose(coming, { isAutomatic, comesAnew: arrival.comesAnew })
+    const comesAnew = () => arrival.isPrepared && transactions.current().scene.previewMaterialId === materialId
+    const assignment = justNow.choose(run(arrival, isAutomatic), { isAutomatic, comesAnew })
     running.add(assignment)
     try {
       return await assignment

@@ -222,6 +222,26 @@ test('a take waits for the material that Preview shows where that is being prepa
   expect(scene.snapshot().programMaterialId).toBe('a')
 })
 
+test('a take no longer means a material that was to come anew once that has failed, or has left Preview', async () => {
+  const { scene, sources, sourceResolver } = createPlayedStudio()
+  await scene.assignPreview('a')
+  sources.set('a', { ms: 0, fails: true })
+  Object.assign(sourceResolver, { whenPrepared: async () => {} })
+  await expect(scene.assignPreview('a')).rejects.toThrow('Источник a недоступен.')
+  sources.delete('a')
+  await scene.take()
+  expect(scene.snapshot().programMaterialId).toBe('a')
+
+  await scene.assignPreview('b')
+  Object.assign(sourceResolver, { whenPrepared: () => new Promise(() => {}) })
+  const chosen = expect(scene.assignPreview('b')).rejects.toMatchObject({ code: 'SCENE_OPERATION_SUPERSEDED' })
+  await scene.removeMaterials(['b'])
+  await scene.take()
+  expect(scene.snapshot()).toMatchObject({ previewMaterialId: 'a', programMaterialId: null })
+  await scene.dispose()
+  await chosen
+})
+
 test('a material that changes on its way to Preview is shown there as it is now', async () => {
   const { scene, sources, requests, events } = createPlayedStudio()
   sources.set('a', { ms: 200 })

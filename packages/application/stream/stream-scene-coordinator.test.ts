@@ -190,6 +190,23 @@ test('cards pressed while a picture changes keep nobody waiting, and a take righ
   expect(stream.snapshot()).toMatchObject({ revision: 3, liveMode: 'custom', liveMaterialId: 'b' })
 })
 
+test('a take waits for the material that Preview shows where that is being prepared anew', async () => {
+  const { stream, whenPrepared } = setUp()
+  await stream.assignPreview(both)
+  let finish = () => {}
+  whenPrepared.mockReturnValue(new Promise<void>((resolve) => (finish = resolve)))
+  vi.useFakeTimers()
+  const chosen = stream.assignPreview(both)
+  await vi.advanceTimersByTimeAsync(3000)
+  const taken = stream.take()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(stream.snapshot().liveMaterialId).toBe(null)
+  finish()
+  await Promise.all([chosen, taken])
+  vi.useRealTimers()
+  expect(stream.snapshot().liveMaterialId).toBe('a')
+})
+
 test('a picture that fails before the change leaves everything, and one that fails after it nothing behind', async () => {
   const { stream, held, events, commitViews } = setUp()
   commitViews.mockRejectedValueOnce(new Error('no picture'))

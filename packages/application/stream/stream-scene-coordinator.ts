@@ -83,9 +83,10 @@ export function createStreamSceneCoordinator(options: StreamSceneCoordinatorOpti
       return assign()
     }
     const preparation = next.materialId === null ? undefined : sourceResolver.whenPrepared?.(next.materialId)
+    const comesAnew = () => preparation !== undefined && materialOn(scene(), 'stream-preview') === next.materialId
     coming = next
     try {
-      return await justNow.choose(preparation ? assignPrepared(preparation) : assign())
+      return await justNow.choose(preparation ? assignPrepared(preparation) : assign(), { comesAnew })
     } finally {
       if (coming === next) coming = undefined
     }
