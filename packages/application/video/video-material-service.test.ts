@@ -357,6 +357,19 @@ test('a film that was replaced by another version is shown as it is now, by its 
   expect(shown).toEqual(['film', 'film', 'film 2'])
 })
 
+test.each([
+  ['up to its end, as the former one did', { trimStart: 2, trimEnd: 10 }, 16, { trimStart: 2, trimEnd: null }],
+  ['in the range that was chosen', { trimStart: 1, trimEnd: 5 }, 16, { trimStart: 1, trimEnd: 5 }],
+  ['whole where that range lies behind its end', { trimStart: 6, trimEnd: 8 }, 4, { trimStart: 0, trimEnd: null }],
+])('a film that came in place of another plays %s', async (_rule, chosen, duration, played) => {
+  const { service, project } = await openFilm()
+  await service.updateSettings({ materialId: 'film', patch: chosen })
+  const { prepare } = files
+  files.prepare = async (location) => ({ ...(await prepare(location)), version: 'second', duration })
+  await service.resolveSceneSource('film', { surface: 'preview' }).finally(() => (files.prepare = prepare))
+  expect(project.snapshot()?.workspace.materials[0]?.settings).toMatchObject(played)
+})
+
 test('a film that was saved anew is the new one once it is chosen again, also where its former version comes from the air', async () => {
   const { service, show } = await openFilm()
   await show('preview')

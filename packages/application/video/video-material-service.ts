@@ -6,7 +6,7 @@ import { MATERIAL_SURFACES, type MaterialSurface } from '#contracts/presentation
 import type { Material, ProjectDocument } from '#contracts/project/project-document.ts'
 import type { VideoEvent, VideoReadyEvent, VideoSettingsEvent } from '#contracts/video/video-event.ts'
 import type { VideoProbe } from '#contracts/video/video-probe.ts'
-import { DEFAULT_VIDEO_SETTINGS, videoSettingsOf } from '#contracts/video/video-settings.ts'
+import { DEFAULT_VIDEO_SETTINGS, videoSettingsOf, type VideoSettings } from '#contracts/video/video-settings.ts'
 import { hasRunToEnd } from '#domain/media/run-to-end.ts'
 import {
   footageTimeAtSourcePosition,
@@ -92,7 +92,7 @@ export function createVideoMaterialService({
     const probe = await source.prepare(lastKnownPath)
     followFile(probe)
     const resource = createVideoResource(probe, source.thumbnail !== undefined)
-    const settings = videoSettingsOf(material.settings)
+    const settings = videoSettingsOf((library.find(material.id) ?? material).settings)
     if (settings.pingPong)
       adoptFootage(resource, await source.preparePingPong(resource.location, sourceRange(settings, resource.probe)))
     return resource
@@ -113,7 +113,10 @@ export function createVideoMaterialService({
       kind === 'video' && lastKnownPath === location && READ_BY_OTHERS.some((field) => known?.[field] !== metadata[field])
     if (projectCoordinator.read((project) => project?.workspace.materials.some(isOutdated)))
       projectCoordinator.updateActive(({ workspace }) => {
-        for (const material of workspace.materials) if (isOutdated(material)) material.metadata = { ...metadata }
+        for (const material of workspace.materials.filter(isOutdated)) {
+          Object.assign(material.settings, rangeInstead(material, metadata))
+          material.metadata = { ...metadata }
+        }
       })
     for (const [materialId, resource] of library.loaded) {
       if (resource.location !== location || resource.probe.version === probe.version) continue
@@ -398,6 +401,13 @@ export function createVideoMaterialService({
 }
 
 export type VideoMaterialService = ReturnType<typeof createVideoMaterialService>
+
+/** What plays of a film that came in place of another: up to its end where the former one did, and all of it where nothing would be left. */
+function rangeInstead({ settings, metadata }: Material, { duration }: Pick<VideoProbe, 'duration'>): Partial<VideoSettings> {
+  const { trimStart, trimEnd } = videoSettingsOf(settings)
+  if (duration > 0 && trimStart >= duration) return { trimStart: 0, trimEnd: null }
+  return trimEnd !== null && trimEnd >= Number(metadata?.['duration']) ? { trimEnd: null } : {}
+}
 
 function metadataOf(probe: VideoProbe) {
   const { width, height, duration, hasAudio, frameRate, rotation, codedWidth, codedHeight } = probe

@@ -83,9 +83,7 @@ export function frameSeconds({ frameRate }: VideoProbe): number {
 /** The part of the file that plays. */
 export function sourceRange(settings: VideoSettings, probe: VideoProbe): { readonly start: number; readonly end: number } {
   const duration = secondsOf(probe)
-  const wanted = Math.max(0, Number(settings.trimStart) || 0)
-  // It was set for a longer film that had this one's name.
-  const start = wanted > duration ? 0 : wanted
+  const start = Math.min(Math.max(0, Number(settings.trimStart) || 0), duration)
   const end = Math.min(duration, settings.trimEnd ?? duration)
   if (end > start || duration <= 0) return { start, end }
   // Two frames are the least that can be played.

@@ -86,11 +86,11 @@ export function createShowQueueStepPlayer(options: StepPlayerOptions) {
   /** Whatever direction the page shows, queues play on the main one. */
   const send = (port: CommandPort, command: object) => port.handle({ ...command, directionId: 'main' })
 
-  async function cue({ id: materialId, kind }: Material): Promise<void> {
+  async function cue({ id: materialId, kind, settings }: Material): Promise<void> {
     const surface = 'preview'
     if (kind === 'video') {
-      // Where its range begins: no film goes before that.
-      await send(videoCommands, createVideoSeekCommand({ ...stamp(), materialId, surface, positionSeconds: 0 }))
+      const start = settings['pingPong'] === true ? 0 : Number(settings['trimStart']) || 0
+      await send(videoCommands, createVideoSeekCommand({ ...stamp(), materialId, surface, positionSeconds: start }))
     } else if (kind === 'audio') {
       await send(audioMaterialCommands, createAudioMaterialSeekCommand({ ...stamp(), materialId, surface, position: 0 }))
     }

@@ -165,7 +165,7 @@ test('the range of a film has left before TAKE is pressed', () => {
   const known = vi.fn(() => waiting.map(({ command }) => command.payload.patch))
   take.addEventListener('click', known)
   take.click()
-  expect(known).toHaveReturnedWith([{ trimStart: 2, trimEnd: null }])
+  expect(known).toHaveReturnedWith([{ trimStart: 2, trimEnd: 10 }])
 })
 
 test('a volume that is refused is not heard any longer', async () => {

@@ -7,7 +7,7 @@ export interface VideoTrimOptions {
   readonly opened: () => Material | undefined
   /** The frame under a handle that moves, in seconds. */
   readonly look: (position: number) => void
-  readonly commit: (range: { readonly trimStart: number; readonly trimEnd: number | null }) => void
+  readonly commit: (range: { readonly trimStart: number; readonly trimEnd: number }) => void
 }
 
 type Bound = 'trimStart' | 'trimEnd'
@@ -94,8 +94,7 @@ export function createVideoTrim(document: Document, { opened, look, commit }: Vi
 
   function settle(control: HTMLInputElement): void {
     const { trimStart, trimEnd } = read(control)
-    // The next film of that name may be longer, and is shown to its end, too.
-    commit({ trimStart, trimEnd: trimEnd < durationOf(opened()) ? trimEnd : null })
+    commit({ trimStart, trimEnd })
   }
 
   function flushWheel(): void {
