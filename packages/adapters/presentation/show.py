@@ -35,11 +35,11 @@ class Audience(unohelper.Base, XSlideShowListener):
 
     def __init__(self):
         self.is_there = False
+        self.leaves_at = math.inf  # When the time of this slide is over.
         self.has_picture = threading.Event()
         self.has_seen_all = False  # Of this slide: the next click leaves it.
         self.has_clicked = False  # Since this slide began.
         self.has_begun = False  # Some part of this slide, since the last click if there was one.
-        self.leaves_at = math.inf  # When the time of this slide is over.
         self.answer = threading.Event()  # To that click.
         self.clicked_at = 0
 
@@ -268,7 +268,7 @@ def pass_on():
 
 
 def let_time_run():
-    """As long as somebody sees the slide. The office's own clock stops for nobody."""
+    """The office's own clock would not stop when the last one has gone who sees the slide."""
     seconds = times.get(numbers[controller.getCurrentSlideIndex()]) if audience.is_there and audience.has_seen_all else None
     if seconds is None or controller.isPaused():
         audience.leaves_at = math.inf
