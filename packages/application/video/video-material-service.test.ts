@@ -370,6 +370,18 @@ test.each([
   expect(project.snapshot()?.workspace.materials[0]?.settings).toMatchObject(played)
 })
 
+test('a film that is looked at while its new version is being copied keeps the range that was chosen', async () => {
+  const { service, project } = await openFilm()
+  const chosen = { trimStart: 2, trimEnd: 8 }
+  await service.updateSettings({ materialId: 'film', patch: chosen })
+  const { prepare } = files
+  for (const duration of [1, 5, 10]) {
+    files.prepare = async (location) => ({ ...(await prepare(location)), version: `${duration}`, duration })
+    await service.resolveSceneSource('film', { surface: 'preview' }).finally(() => (files.prepare = prepare))
+  }
+  expect(project.snapshot()?.workspace.materials[0]?.settings).toMatchObject(chosen)
+})
+
 test('a film that was saved anew is the new one once it is chosen again, also where its former version comes from the air', async () => {
   const { service, show } = await openFilm()
   await show('preview')

@@ -57,6 +57,8 @@ const READ_BY_OTHERS = ['width', 'height', 'duration', 'hasAudio'] as const
 /** A film that is ready does not wait longer for a disk to say whether its file has changed. */
 const LOOK_MS = 2_000
 
+type Range = Pick<VideoSettings, 'trimStart' | 'trimEnd'>
+
 const NOT_READY = () => codedError('VIDEO_NOT_READY', 'VIDEO не готово.')
 
 /** The films of the open project: from the file to every surface that shows them. */
@@ -83,6 +85,8 @@ export function createVideoMaterialService({
   /** Decoders made ready for cards that the pointer rests on. */
   const prewarms = new Map<string, Promise<boolean>>()
   let warmEpoch = 0
+  /** Of films that others came in place of: one that is just being copied comes in several lengths, and then whole. */
+  const replaced = new Map<string, { readonly chosen: Range & { readonly duration: number }; readonly played: Range }>()
 
   async function load(
     material: Pick<Material, 'id' | 'source'> & { readonly settings?: Material['settings'] },
@@ -114,7 +118,13 @@ export function createVideoMaterialService({
     if (projectCoordinator.read((project) => project?.workspace.materials.some(isOutdated)))
       projectCoordinator.updateActive(({ workspace }) => {
         for (const material of workspace.materials.filter(isOutdated)) {
-          Object.assign(material.settings, rangeInstead(material, metadata))
+          const { trimStart, trimEnd } = videoSettingsOf(material.settings)
+          const last = replaced.get(material.id)
+          const isChosen = last?.played.trimStart !== trimStart || last.played.trimEnd !== trimEnd
+          const chosen = isChosen ? { trimStart, trimEnd, duration: Number(material.metadata?.['duration']) } : last.chosen
+          const played = rangeInstead(chosen, metadata)
+          replaced.set(material.id, { chosen, played })
+          Object.assign(material.settings, played)
           material.metadata = { ...metadata }
         }
       })
@@ -403,10 +413,10 @@ export function createVideoMaterialService({
 export type VideoMaterialService = ReturnType<typeof createVideoMaterialService>
 
 /** What plays of a film that came in place of another: up to its end where the former one did, and all of it where nothing would be left. */
-function rangeInstead({ settings, metadata }: Material, { duration }: Pick<VideoProbe, 'duration'>): Partial<VideoSettings> {
-  const { trimStart, trimEnd } = videoSettingsOf(settings)
+function rangeInstead(chosen: Range & { readonly duration: number }, { duration }: Pick<VideoProbe, 'duration'>): Range {
+  const { trimStart, trimEnd } = chosen
   if (duration > 0 && trimStart >= duration) return { trimStart: 0, trimEnd: null }
-  return trimEnd !== null && trimEnd >= Number(metadata?.['duration']) ? { trimEnd: null } : {}
+  return { trimStart, trimEnd: trimEnd !== null && trimEnd >= chosen.duration ? null : trimEnd }
 }
 
 function metadataOf(probe: VideoProbe) {
