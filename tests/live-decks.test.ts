@@ -264,6 +264,39 @@ test('a slide fades in where nothing can draw its own transition', async () => {
   }
 })
 
+test('a slide that somebody has gone back to comes on air as it stands on Preview', async () => {
+  const { page } = studio
+  const comes = atClick(
+    'entr',
+    `<p:set><p:cBhvr><p:cTn dur="1" fill="hold"/><p:tgtEl><p:spTgt spid="3"/></p:tgtEl>
+    <p:attrNameLst><p:attrName>style.visibility</p:attrName></p:attrNameLst></p:cBhvr><p:to><p:strVal val="visible"/></p:to></p:set>`,
+  )
+  const picture = await sharp({ create: { width: 16, height: 9, channels: 3, background: red } })
+    .png()
+    .toBuffer()
+  await writeTestDeck(join(folder, 'points.pptx'), {
+    slides: [{ picture: '../media/red.png', extra: comes }, { colour: '0000FF' }],
+    entries: { 'ppt/media/red.png': picture },
+  })
+  await dropFiles(page, [join(folder, 'points.pptx')])
+  const card = page.locator('.media-item:visible', { hasText: 'points' }).last()
+  await card.locator('[data-material-control=prepare]').click()
+  await card.locator('.is-prepared').waitFor()
+  await card.locator('.media-preview').click()
+  await stageShows('preview', WHITE)
+  const press = (name: string) => page.locator('.lyr-preview-panel').getByRole('button', { name }).click()
+  for (const colour of [RED, BLUE]) {
+    await press('Следующая страница')
+    await stageShows('preview', colour)
+  }
+  await press('Предыдущая страница')
+  await stageShows('preview', RED)
+  await page.locator('#sceneTake').click()
+  await page.locator('#programMeta', { hasText: 'points' }).waitFor()
+  await page.waitForTimeout(1000)
+  await programShows(RED)
+})
+
 /** What leaves its slide by itself after five seconds. */
 const LEAVES = atClick(
   'exit',

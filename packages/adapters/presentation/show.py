@@ -36,6 +36,7 @@ class Audience(unohelper.Base, XSlideShowListener):
     def __init__(self):
         self.is_there = False
         self.leaves_at = math.inf  # When the time of this slide is over.
+        self.left = math.inf  # So many seconds of it, when the show was paused.
         self.has_picture = threading.Event()
         self.has_seen_all = False  # Of this slide: the next click leaves it.
         self.has_clicked = False  # Since this slide began.
@@ -244,6 +245,11 @@ def click():
     return now
 
 
+def has_film(number):
+    page = pages()[number - 1]
+    return number in playing and any(page.getByIndex(place).ShapeType.endswith('.MediaShape') for place in range(page.Count))
+
+
 def click_back():
     slide = controller.getCurrentSlideIndex()
     audience.has_seen_all = False
@@ -251,15 +257,13 @@ def click_back():
     among_windows(controller.gotoPreviousEffect)
     settle(slide, 0.1)
     arrived = controller.getCurrentSlideIndex()
+    if not has_film(numbers[arrived]):
+        audience.has_picture.wait(LONGEST_ARRIVAL)
+        audience.has_clicked = True  # What its clicks had brought is there at once, and is to stay.
     # Where a film has effects the office soon goes on again, and nobody would ever get back. Then that slide begins anew.
-    if numbers[arrived] in playing and settle(arrived, 0.2)['slide'] > numbers[arrived]:
+    elif settle(arrived, 0.2)['slide'] > numbers[arrived]:
         return go(numbers[arrived])
     return state()
-
-
-def has_film(number):
-    page = pages()[number - 1]
-    return number in playing and any(page.getByIndex(place).ShapeType.endswith('.MediaShape') for place in range(page.Count))
 
 
 def pass_on():
@@ -267,12 +271,13 @@ def pass_on():
         controller.gotoNextEffect()
 
 
-def let_time_run():
-    """The office's own clock would not stop when the last one has gone who sees the slide."""
+def let_time_run(left=math.inf):
+    """All that a slide has, unless less is left. The office's own clock would not stop when the last one has gone who sees it."""
     seconds = times.get(numbers[controller.getCurrentSlideIndex()]) if audience.is_there and audience.has_seen_all else None
     if seconds is None or controller.isPaused():
-        audience.leaves_at = math.inf
+        audience.leaves_at, audience.left = math.inf, left
     else:
+        seconds = min(seconds, left)
         audience.leaves_at = time.monotonic() + seconds
         threading.Timer(seconds, among_windows, [pass_on]).start()
 
@@ -294,6 +299,8 @@ def set_audience(present):
 
 
 def run(wanted):
-    controller.resume() if wanted else controller.pause()
-    let_time_run()
+    if wanted == controller.isPaused():
+        left = audience.left if wanted else audience.leaves_at - time.monotonic()
+        controller.resume() if wanted else controller.pause()
+        let_time_run(left)
     return state()
