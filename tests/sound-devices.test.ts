@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { dropFiles } from './drop-files.ts'
 import { playCameras } from './played-cameras.ts'
 import { openSoundServer, SAMPLE_RATE, type SoundServer } from './sound-server.ts'
-import { startStudio, temporaryFolder, type Studio } from './studio.ts'
+import { startStudio, temporaryFolder, until, type Studio } from './studio.ts'
 
 const TONE = expect.closeTo(-18, 0)
 const SILENT = expect.toSatisfy((level: number) => level < -55)
@@ -39,9 +39,13 @@ afterAll(async () => {
 /** As the last evening left it, with damage in one place. */
 async function chooseOutputs(): Promise<void> {
   const before = await startStudio({ folder })
-  const ids = await before.page.evaluate(async () => {
-    const devices = await navigator.mediaDevices.enumerateDevices()
-    return Object.fromEntries(devices.map(({ label, deviceId }) => [label, deviceId]))
+  // A browser that has just started may not know all of them yet.
+  const ids = await until(async () => {
+    const known = await before.page.evaluate(async () => {
+      const devices = await navigator.mediaDevices.enumerateDevices()
+      return Object.fromEntries(devices.map(({ label, deviceId }) => [label, deviceId]))
+    })
+    return known['hall'] && known['phones'] ? known : undefined
   })
   await before.dispose()
   const routes = { air: { enabled: true, deviceId: ids['hall'] }, monitor: { enabled: true, deviceId: ids['phones'] } }
