@@ -370,14 +370,15 @@ test.each([
   expect(project.snapshot()?.workspace.materials[0]?.settings).toMatchObject(played)
 })
 
-test('a film that is looked at while its new version is being copied keeps the range that was chosen', async () => {
+test('a film whose new version is being copied keeps the range that was chosen, also in a studio that is started anew', async () => {
   const { service, project } = await openFilm()
   const chosen = { trimStart: 2, trimEnd: 8 }
   await service.updateSettings({ materialId: 'film', patch: chosen })
   const { prepare } = files
   for (const duration of [1, 5, 10]) {
     files.prepare = async (location) => ({ ...(await prepare(location)), version: `${duration}`, duration })
-    await service.resolveSceneSource('film', { surface: 'preview' }).finally(() => (files.prepare = prepare))
+    const another = createVideoMaterialService({ source: files, projectCoordinator: project, idFactory: String })
+    await another.synchronizeProject(project.snapshot()!).finally(() => (files.prepare = prepare))
   }
   expect(project.snapshot()?.workspace.materials[0]?.settings).toMatchObject(chosen)
 })

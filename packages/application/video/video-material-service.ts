@@ -57,7 +57,8 @@ const READ_BY_OTHERS = ['width', 'height', 'duration', 'hasAudio'] as const
 /** A film that is ready does not wait longer for a disk to say whether its file has changed. */
 const LOOK_MS = 2_000
 
-type Range = Pick<VideoSettings, 'trimStart' | 'trimEnd'>
+/** What somebody has chosen of a film, and how long that was. */
+type ChosenRange = Pick<VideoSettings, 'trimStart' | 'trimEnd'> & { readonly duration: number }
 
 const NOT_READY = () => codedError('VIDEO_NOT_READY', 'VIDEO не готово.')
 
@@ -85,8 +86,6 @@ export function createVideoMaterialService({
   /** Decoders made ready for cards that the pointer rests on. */
   const prewarms = new Map<string, Promise<boolean>>()
   let warmEpoch = 0
-  /** Of films that others came in place of: one that is just being copied comes in several lengths, and then whole. */
-  const replaced = new Map<string, { readonly chosen: Range & { readonly duration: number }; readonly played: Range }>()
 
   async function load(
     material: Pick<Material, 'id' | 'source'> & { readonly settings?: Material['settings'] },
@@ -119,13 +118,14 @@ export function createVideoMaterialService({
       projectCoordinator.updateActive(({ workspace }) => {
         for (const material of workspace.materials.filter(isOutdated)) {
           const { trimStart, trimEnd } = videoSettingsOf(material.settings)
-          const last = replaced.get(material.id)
-          const isChosen = last?.played.trimStart !== trimStart || last.played.trimEnd !== trimEnd
-          const chosen = isChosen ? { trimStart, trimEnd, duration: Number(material.metadata?.['duration']) } : last.chosen
-          const played = rangeInstead(chosen, metadata)
-          replaced.set(material.id, { chosen, played })
-          Object.assign(material.settings, played)
-          material.metadata = { ...metadata }
+          const duration = Number(material.metadata?.['duration'])
+          // One that is just being copied comes in several lengths, and then whole. The studio may be started anew meanwhile.
+          const last = material.metadata?.['chosenRange'] as ChosenRange | undefined
+          const played = last && rangeInstead(last, duration)
+          const isLeft = played?.trimStart === trimStart && played.trimEnd === trimEnd
+          const chosenRange = last && isLeft ? last : { trimStart, trimEnd, duration }
+          Object.assign(material.settings, rangeInstead(chosenRange, metadata.duration))
+          material.metadata = { ...metadata, chosenRange }
         }
       })
     for (const [materialId, resource] of library.loaded) {
@@ -413,10 +413,9 @@ export function createVideoMaterialService({
 export type VideoMaterialService = ReturnType<typeof createVideoMaterialService>
 
 /** What plays of a film that came in place of another: up to its end where the former one did, and all of it where nothing would be left. */
-function rangeInstead(chosen: Range & { readonly duration: number }, { duration }: Pick<VideoProbe, 'duration'>): Range {
-  const { trimStart, trimEnd } = chosen
+function rangeInstead({ trimStart, trimEnd, duration: former }: ChosenRange, duration: number) {
   if (duration > 0 && trimStart >= duration) return { trimStart: 0, trimEnd: null }
-  return { trimStart, trimEnd: trimEnd !== null && trimEnd >= chosen.duration ? null : trimEnd }
+  return { trimStart, trimEnd: trimEnd !== null && trimEnd >= former ? null : trimEnd }
 }
 
 function metadataOf(probe: VideoProbe) {
