@@ -70,7 +70,8 @@ def wide_marks(part):
             yield text
 
 
-BEHIND_SLASH = '(?<=/)(?=[!-\u2E7F])'  # Asian lines break anywhere.
+# Asian lines break anywhere. Arabic, Thai and Indian letters may come wider than in PowerPoint: a word that fills its cell would lose its last one.
+BEHIND_SLASH = '(?<=/)(?=[!-\u05FF\u1E00-\u2E7F])'
 
 
 def torn_addresses(part):

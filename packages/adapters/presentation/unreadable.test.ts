@@ -461,8 +461,8 @@ const FAULTS = {
     '<p:sp><p:spPr><a:xfrm flipV="1" /></p:spPr><p:txBody><a:bodyPr><a:noAutofit /></a:bodyPr><a:t>1</a:t></p:txBody></p:sp>',
   ],
   'a long address in two pieces': [
-    '<a:p><a:r><a:t>https://</a:t></a:r><a:r><a:t>lyr.example/a / 图/</a:t></a:r><a:r><a:t>表</a:t></a:r></a:p>',
-    '<a:p><a:r><a:t>https:/\u2060/</a:t></a:r><a:r><a:t>\u2060lyr.example/\u2060a / 图/</a:t></a:r><a:r><a:t>表</a:t></a:r></a:p>',
+    '<a:p><a:r><a:t>https://</a:t></a:r><a:r><a:t>lyr.example/a / ไทย/ไทย 图/</a:t></a:r><a:r><a:t>表</a:t></a:r></a:p>',
+    '<a:p><a:r><a:t>https:/\u2060/</a:t></a:r><a:r><a:t>\u2060lyr.example/\u2060a / ไทย/ไทย 图/</a:t></a:r><a:r><a:t>表</a:t></a:r></a:p>',
   ],
   'a title along an arch that somebody has broken into two lines': [
     alongArch('<a:t>1</a:t><a:br><a:rPr /></a:br><a:t>2</a:t>'),
