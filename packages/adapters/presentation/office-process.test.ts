@@ -194,8 +194,9 @@ test.each([
   ['等线', 'W图', 0.907],
   ['Noto Serif KR', 'W복', 1.045],
   ['Noto Serif KR', '복W', 0.966],
+  ['Noto Serif KR', '복 복W', 2 * 0.966 + 0.256],
 ])('Asian texts in "%s" are as wide as there', async (name, text, width) => {
-  const asian = `</a:t></a:r><a:r><a:rPr sz="6000"><a:latin typeface="${name}"/><a:ea typeface="${name}"/></a:rPr><a:t>${text}`
+  const asian = `</a:t></a:r><a:r><a:rPr lang="ja-JP" sz="6000"><a:latin typeface="${name}"/><a:ea typeface="${name}"/></a:rPr><a:t>${text}`
   const content = await drawing({ slides: [{ text: asian }] })
   const [first = 0, last = 0] = Array.from(content.matchAll(/(\S+) \S+ T[dm]/g), ([, left]) => Number(left))
   // Some offices begin with the last one.
