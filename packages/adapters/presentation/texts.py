@@ -23,6 +23,15 @@ def misplaced_dots(part):
             yield run
 
 
+def covered_signs(part):
+    """The Arabic "no" has two letters that are drawn as one. In a font without Arabic letters the office would draw the sign before it over it, as in
+    "yes/no" or "- no", unless more belongs to the word: here a sign without a width."""
+    for text in part.iter('a:t'):
+        text.text, count = re.subn('\\b\u0644[\u0622\u0623\u0625\u0627](?![\\w\u064B-\u0652])', '\\g<0>\u200C', text.text or '')
+        if count:
+            yield text
+
+
 def joined(part, is_lost):
     """Makes one of two pieces that follow each other and look alike, where the office would lose something of the second one. Letters may stand closer
     in one of them: together they are as wide."""

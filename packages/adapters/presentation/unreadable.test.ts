@@ -507,6 +507,7 @@ const FAULTS = {
     '<a:pPr><a:buChar char="✔" /></a:pPr><a:pPr><a:buFont typeface="Arial" charset="0" /><a:buChar char="●" /></a:pPr>',
     '<a:pPr><a:buFont typeface="DejaVu Sans" /><a:buChar char="✔" /></a:pPr><a:pPr><a:buFont typeface="Arial" charset="0" /><a:buChar char="●" /></a:pPr>',
   ],
+  'an Arabic "no" behind a dash, not that within a word': ['<a:t>- لا أهلا</a:t>', '<a:t>- لا\u200C أهلا</a:t>'],
   'a dot behind a Hebrew word': [
     '<a:r><a:rPr lang="he-IL" /><a:t>סוף.</a:t></a:r>',
     '<a:r><a:rPr lang="he-IL" /><a:t>סוף.\u200F</a:t></a:r>',
