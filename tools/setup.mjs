@@ -190,11 +190,11 @@ function unfinishedPackages() {
 }
 
 function missingOf(packages) {
-  // Their programs may lie there already, without what they need: ffmpeg didn't run from then on.
-  const isBrokenOff = existsSync(installingFile) && unfinishedPackages().length > 0
-  const brokenOff = isBrokenOff ? readFileSync(installingFile, 'utf8').split(' ') : []
+  // Their programs may lie there already, without what they need: ffmpeg didn't run from then on. Only their own state counts: somebody
+  // may have finished them by hand, and the system may just be renewing others.
+  const unfinished = existsSync(installingFile) ? unfinishedPackages().map((state) => state.split(/[ :]/)[2]) : []
   return Object.entries(packages)
-    .filter(([name, probes]) => brokenOff.includes(name) || !probes.some(there))
+    .filter(([name, probes]) => unfinished.includes(name) || !probes.some(there))
     .map(([name]) => name)
 }
 
