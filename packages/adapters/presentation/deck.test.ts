@@ -78,6 +78,19 @@ test('clicks of a live show bring what the speaker knows', async () => {
   expect(await read(deck, `[name.get('id') for name in ${part}.iter('p:cNvPr')]`)).toEqual(['5', '5'])
 })
 
+test('slides of a live show come as their speaker knows them', async () => {
+  const newer = `<mc:Choice><p:transition><p14:pan/></p:transition></mc:Choice><mc:Fallback><p:transition><p:push/></p:transition></mc:Fallback>`
+  const slide = `<p:sld><mc:AlternateContent>${newer}</mc:AlternateContent><p:pull dir="r"/><p:cover dir="u"/></p:sld>`
+  const ways = `[[way.tag, way.get('dir')] for way in parse(next(iter(changed))).iter() if way.tag in ('p:push', 'p:pull', 'p:cover', 'p14:pan')]`
+  const expected = [
+    ['p:push', 'r'],
+    ['p:push', 'r'],
+    ['p:pull', 'l'],
+    ['p:cover', 'u'],
+  ]
+  expect(await read({ slides: [{}], entries: { 'ppt/slides/slide1.xml': slide } }, ways)).toEqual(expected)
+})
+
 test('neither a show of some slides that is gone nor a link to a slide that is gone ends the office', async () => {
   const entries = {
     'ppt/presProps.xml': '<p:presentationPr><p:showPr><p:custShow id="3"/></p:showPr></p:presentationPr>',

@@ -1,4 +1,6 @@
-"""What would come at another click in a live show than the speaker knows it, or not at all."""
+"""What would come at another click or in another way in a live show than the speaker knows it, or not at all."""
+
+from copy import deepcopy
 
 from elements import find
 
@@ -57,3 +59,21 @@ def lost_clicks(part):
         if end is not None and effect.get('presetClass') and any(event.get('evt') == 'onNext' for event in end):
             effect.remove(end)
             yield effect
+
+
+def missing_changes(part):
+    """The office knows few of the newer ways for a slide to come, and it stood there at once. Files also name an older one."""
+    for versions in part.iter('mc:AlternateContent'):
+        newer, usual = (find(versions, version, 'p:transition') for version in ('mc:Choice', 'mc:Fallback'))
+        if usual is not None and any(change.tag.startswith(('p14:', 'p15:')) for change in newer or ()):
+            newer[:] = deepcopy(usual)
+            yield newer
+
+
+def turned_changes(part):
+    """The office would push slides to the right that are to go to the left."""
+    for change in [change for kind in ('p:push', 'p:cover', 'p:pull') for change in part.iter(kind)]:
+        way = change.get('dir', 'l')
+        if way in 'lr':
+            change.set('dir', 'r' if way == 'l' else 'l')
+            yield change

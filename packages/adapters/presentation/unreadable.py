@@ -19,7 +19,7 @@ from charts import (
     unnamed_letters,
     unwanted_lines,
 )
-from effects import changes_before_time, empty_clicks, lost_clicks, unnamed_objects
+from effects import changes_before_time, empty_clicks, lost_clicks, missing_changes, turned_changes, unnamed_objects
 from fonts import copied_letters, half_wide_letters, narrow_blanks, numbered_letters, unnamed_fonts, wide_hebrew_letters, wide_kana
 from formulas import unseen_formulas
 from shapes import (
@@ -185,7 +185,7 @@ def mend(part, with_links, usual_size=1800, office_version=0, languages=Counter(
         faults += high_capitals, flat_backgrounds
     else:
         faults += boxed_cells, tilted_shapes, solid_pictures, partial(low_first_lines, usual_size=usual_size), partial(wide_hebrew_letters, languages=languages)
-    faults += (boxes_for_films,) if is_printed else (plain_films, empty_clicks, changes_before_time, lost_clicks, unnamed_objects)
+    faults += (boxes_for_films,) if is_printed else (plain_films, empty_clicks, changes_before_time, lost_clicks, unnamed_objects, missing_changes, turned_changes)
     faults += (halved_links,) if with_links else (unwanted_links,)
     faults += () if with_links or is_own else (torn_addresses,)
     mended = 0
