@@ -275,7 +275,10 @@ test('a slide that somebody has gone back to comes on air as it stands on Previe
     .png()
     .toBuffer()
   await writeTestDeck(join(folder, 'points.pptx'), {
-    slides: [{ picture: '../media/red.png', extra: comes }, { colour: '0000FF' }],
+    slides: [
+      { picture: '../media/red.png', extra: comes },
+      { colour: '0000FF', extra: '<p:transition spd="slow"><p:fade/></p:transition>' },
+    ],
     entries: { 'ppt/media/red.png': picture },
   })
   await dropFiles(page, [join(folder, 'points.pptx')])
@@ -285,10 +288,11 @@ test('a slide that somebody has gone back to comes on air as it stands on Previe
   await card.locator('.media-preview').click()
   await stageShows('preview', WHITE)
   const press = (name: string) => page.locator('.lyr-preview-panel').getByRole('button', { name }).click()
-  for (const colour of [RED, BLUE]) {
-    await press('Следующая страница')
-    await stageShows('preview', colour)
-  }
+  await press('Следующая страница')
+  await stageShows('preview', RED)
+  await press('Следующая страница')
+  // The next one is still on its way.
+  await page.locator('.lyr-preview-panel').getByText('2 / 2').waitFor()
   await press('Предыдущая страница')
   await stageShows('preview', RED)
   await page.locator('#sceneTake').click()

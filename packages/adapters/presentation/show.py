@@ -198,19 +198,19 @@ def go(slide=None):
     return state()
 
 
-def show_at_once(index):
+def show_at_once(index, turn=turn_to):
     page = document.DrawPages.getByIndex(numbers[index] - 1)
     transition = page.TransitionType
     page.TransitionType = 0
-    turn_to(index)
+    turn(index)
     page.TransitionType = transition
 
 
-def arrive():
+def arrive(turn=turn_to):
     """The office forgets a click that comes while a slide is still on its way: that one gives up its transition."""
     index = controller.getCurrentSlideIndex()
     if index >= 0 and not audience.has_picture.is_set():
-        show_at_once(index)
+        show_at_once(index, turn)
 
 
 def click():
@@ -251,10 +251,15 @@ def has_film(number):
 
 
 def click_back():
+    def step():
+        # Until a slide is there the office still counts the clicks of the one before, and would take those back here. Nobody sees it arrive.
+        arrive(controller.gotoSlideIndex)
+        controller.gotoPreviousEffect()
+
     slide = controller.getCurrentSlideIndex()
     audience.has_seen_all = False
     audience.has_clicked = True
-    among_windows(controller.gotoPreviousEffect)
+    among_windows(step)
     settle(slide, 0.1)
     arrived = controller.getCurrentSlideIndex()
     if not has_film(numbers[arrived]):
