@@ -276,7 +276,7 @@ test('a slide that somebody has gone back to comes on air as it stands on Previe
     .toBuffer()
   await writeTestDeck(join(folder, 'points.pptx'), {
     slides: [
-      { picture: '../media/red.png', extra: comes },
+      { picture: '../media/red.png', extra: `<p:transition advTm="600000"/>${comes}` },
       { colour: '0000FF', extra: '<p:transition spd="slow"><p:fade/></p:transition>' },
     ],
     entries: { 'ppt/media/red.png': picture },

@@ -138,9 +138,11 @@ def open_deck(path):
     for page in [] if show.IsEndless else pages()[chosen[-1] - 1 :]:
         if page.Number == chosen[-1] or not page.Visible:
             page.Change = 0  # No slide passes by itself to the black page behind the last one.
-    if not (show.IsEndless or show.IsAutomatic):
-        times.update((page.Number, page.HighResDuration) for page in pages() if page.Change == 1)
-        show.IsAutomatic = True  # To the office this means that all slides wait for a click.
+    for page in [] if show.IsEndless else pages():
+        if page.Change == 1:
+            if not show.IsAutomatic:  # Otherwise the speaker turns all slides himself, whatever times these have.
+                times[page.Number] = page.HighResDuration
+            page.Change = 0  # Whoever goes back to a slide that the office lets pass finds nothing there of what clicks had brought.
     playing.update(page.Number for page in deck.pages(document, has_films_or_songs))
     document.addDocumentEventListener(ShowWatch())
     return {'slides': document.DrawPages.Count}
