@@ -370,12 +370,17 @@ test.each([
   expect(project.snapshot()?.workspace.materials[0]?.settings).toMatchObject(played)
 })
 
-test('a film whose new version is being copied keeps the range that was chosen, also in a studio that is started anew', async () => {
+test.each([
+  ['a film', { duration: 10 }],
+  ['a film of unknown length', undefined],
+])('%s keeps the chosen range while it is copied anew, also in a studio that is started anew', async (_film, metadata) => {
   const { service, project } = await openFilm()
   const chosen = { trimStart: 2, trimEnd: 8 }
   await service.updateSettings({ materialId: 'film', patch: chosen })
+  project.updateActive(({ workspace }) => void Object.assign(workspace.materials[0]!, { metadata }))
   const { prepare } = files
   for (const duration of [1, 5, 10]) {
+    project.activateNew(JSON.parse(JSON.stringify(project.snapshot())))
     files.prepare = async (location) => ({ ...(await prepare(location)), version: `${duration}`, duration })
     const another = createVideoMaterialService({ source: files, projectCoordinator: project, idFactory: String })
     await another.synchronizeProject(project.snapshot()!).finally(() => (files.prepare = prepare))

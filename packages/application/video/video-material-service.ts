@@ -57,8 +57,7 @@ const READ_BY_OTHERS = ['width', 'height', 'duration', 'hasAudio'] as const
 /** A film that is ready does not wait longer for a disk to say whether its file has changed. */
 const LOOK_MS = 2_000
 
-/** What somebody has chosen of a film, and how long that was. */
-type ChosenRange = Pick<VideoSettings, 'trimStart' | 'trimEnd'> & { readonly duration: number }
+type Range = Pick<VideoSettings, 'trimStart' | 'trimEnd'>
 
 const NOT_READY = () => codedError('VIDEO_NOT_READY', 'VIDEO не готово.')
 
@@ -118,13 +117,15 @@ export function createVideoMaterialService({
       projectCoordinator.updateActive(({ workspace }) => {
         for (const material of workspace.materials.filter(isOutdated)) {
           const { trimStart, trimEnd } = videoSettingsOf(material.settings)
-          const duration = Number(material.metadata?.['duration'])
+          const former = Number(material.metadata?.['duration'])
           // One that is just being copied comes in several lengths, and then whole. The studio may be started anew meanwhile.
-          const last = material.metadata?.['chosenRange'] as ChosenRange | undefined
-          const played = last && rangeInstead(last, duration)
+          const last = material.metadata?.['chosenRange'] as Range | undefined
+          const played = last && rangeWithin(last, former)
           const isLeft = played?.trimStart === trimStart && played.trimEnd === trimEnd
-          const chosenRange = last && isLeft ? last : { trimStart, trimEnd, duration }
-          Object.assign(material.settings, rangeInstead(chosenRange, metadata.duration))
+          // What played up to the end of the former one does so with any other.
+          const chosenRange =
+            last && isLeft ? last : { trimStart, trimEnd: trimEnd !== null && trimEnd >= former ? null : trimEnd }
+          Object.assign(material.settings, rangeWithin(chosenRange, metadata.duration))
           material.metadata = { ...metadata, chosenRange }
         }
       })
@@ -412,11 +413,9 @@ export function createVideoMaterialService({
 
 export type VideoMaterialService = ReturnType<typeof createVideoMaterialService>
 
-/** What plays of a film that came in place of another: up to its end where the former one did, and all of it where nothing would be left. */
-function rangeInstead({ trimStart, trimEnd, duration: former }: ChosenRange, duration: number) {
-  if (duration > 0 && trimStart >= duration) return { trimStart: 0, trimEnd: null }
-  return { trimStart, trimEnd: trimEnd !== null && trimEnd >= former ? null : trimEnd }
-}
+/** What plays of a film that came in place of another: all of it where nothing would be left of the chosen range. */
+const rangeWithin = ({ trimStart, trimEnd }: Range, duration: number): Range =>
+  duration > 0 && trimStart >= duration ? { trimStart: 0, trimEnd: null } : { trimStart, trimEnd }
 
 function metadataOf(probe: VideoProbe) {
   const { width, height, duration, hasAudio, frameRate, rotation, codedWidth, codedHeight } = probe
