@@ -79,11 +79,15 @@ test('clicks of a live show bring what the speaker knows', async () => {
 })
 
 test('slides of a live show come as their speaker knows them', async () => {
-  const newer = `<mc:Choice><p:transition><p14:pan/></p:transition></mc:Choice><mc:Fallback><p:transition><p:push/></p:transition></mc:Fallback>`
-  const slide = `<p:sld><mc:AlternateContent>${newer}</mc:AlternateContent><p:pull dir="r"/><p:cover dir="u"/></p:sld>`
-  const ways = `[[way.tag, way.get('dir')] for way in parse(next(iter(changed))).iter() if way.tag in ('p:push', 'p:pull', 'p:cover', 'p14:pan')]`
+  const newer = (way: string) => `<mc:AlternateContent><mc:Choice><p:transition><p14:${way}/></p:transition></mc:Choice>
+    <mc:Fallback><p:transition><p:push/></p:transition></mc:Fallback></mc:AlternateContent>`
+  const slide = `<p:sld>${newer('pan')}${newer('flash')}<p:pull dir="r"/><p:cover dir="u"/></p:sld>`
+  const kinds = `('p:push', 'p:pull', 'p:cover', 'p14:pan', 'p14:flash')`
+  const ways = `[[way.tag, way.get('dir')] for way in parse(next(iter(changed))).iter() if way.tag in ${kinds}]`
   const expected = [
     ['p:push', 'r'],
+    ['p:push', 'r'],
+    ['p14:flash', null],
     ['p:push', 'r'],
     ['p:pull', 'l'],
     ['p:cover', 'u'],

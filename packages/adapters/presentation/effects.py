@@ -1,7 +1,5 @@
 """What would come at another click or in another way in a live show than the speaker knows it, or not at all."""
 
-from copy import deepcopy
-
 from elements import find
 
 
@@ -62,11 +60,11 @@ def lost_clicks(part):
 
 
 def missing_changes(part):
-    """The office knows few of the newer ways for a slide to come, and it stood there at once. Files also name an older one."""
+    """Of the newer ways for a slide to come the office draws only a flash, and in most others it stood there at once. Files also name an older one."""
     for versions in part.iter('mc:AlternateContent'):
-        newer, usual = (find(versions, version, 'p:transition') for version in ('mc:Choice', 'mc:Fallback'))
-        if usual is not None and any(change.tag.startswith(('p14:', 'p15:')) for change in newer or ()):
-            newer[:] = deepcopy(usual)
+        newer, usual = (find(versions, version, 'p:transition', '*') for version in ('mc:Choice', 'mc:Fallback'))
+        if None not in (newer, usual) and newer.tag.startswith(('p14:', 'p15:')) and newer.tag != 'p14:flash':
+            newer.tag, newer.attrib = usual.tag, dict(usual.attrib)
             yield newer
 
 
