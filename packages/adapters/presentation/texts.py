@@ -23,11 +23,19 @@ def misplaced_dots(part):
             yield run
 
 
+def lines_across(part):
+    """All but those whose letters stand below each other: there a mark without a width would take the place of one."""
+    stacked = {line for shape in part.iter('p:sp') for line in shape.iter('a:p') if find(shape, 'p:txBody', 'a:bodyPr').get('vert') == 'wordArtVert'}
+    return [line for line in part.iter('a:p') if line not in stacked]
+
+
 def covered_signs(part):
     """The Arabic "no" has two letters that are drawn as one. In a font without Arabic letters the office would draw the sign before it over it, as in
-    "yes/no" or "- no", unless more belongs to the word: here a sign without a width."""
-    for text in part.iter('a:t'):
-        text.text, count = re.subn('\\b\u0644[\u0622\u0623\u0625\u0627](?![\\w\u064B-\u0652])', '\\g<0>\u200C', text.text or '')
+    "yes/no" or "- no", unless more belongs to the word: here a mark without a width. Unlike others this one stays with its letter where a line from
+    left to right ends."""
+    written = [text for line in lines_across(part) for text in line.iter('a:t')]
+    for text in (*written, *part.iter('c:v')):  # Charts have their names there.
+        text.text, count = re.subn('\\b\u0644[\u0622\u0623\u0625\u0627](?![\\w\u064B-\u0652])', '\\g<0>\u034F', text.text or '')
         if count:
             yield text
 
@@ -85,10 +93,8 @@ BEHIND_SLASH = '(?<=/)(?=[!-\u05FF\u1E00-\u2E7F])'
 
 def torn_addresses(part):
     """PowerPoint breaks a line at a blank or behind "-", or where a word is longer than that. The office would also do so behind "/": what follows came a line
-    lower, and out of its frame. Of an address PowerPoint keeps the words apart that it doesn't know. Among letters below each other
-    the mark would take the place of one."""
-    stacked = {line for shape in part.iter('p:sp') for line in shape.iter('a:p') if find(shape, 'p:txBody', 'a:bodyPr').get('vert') == 'wordArtVert'}
-    for line in [line for line in part.iter('a:p') if line not in stacked]:
+    lower, and out of its frame. Of an address PowerPoint keeps the words apart that it doesn't know."""
+    for line in lines_across(part):
         before = ''
         for text in (find(run, 'a:t') for run in line.iter('a:r')):
             letters = before + (text.text or '')

@@ -507,7 +507,10 @@ const FAULTS = {
     '<a:pPr><a:buChar char="✔" /></a:pPr><a:pPr><a:buFont typeface="Arial" charset="0" /><a:buChar char="●" /></a:pPr>',
     '<a:pPr><a:buFont typeface="DejaVu Sans" /><a:buChar char="✔" /></a:pPr><a:pPr><a:buFont typeface="Arial" charset="0" /><a:buChar char="●" /></a:pPr>',
   ],
-  'an Arabic "no" behind a dash, not that within a word': ['<a:t>- لا أهلا</a:t>', '<a:t>- لا\u200C أهلا</a:t>'],
+  'an Arabic "no" behind a dash, not that within a word': [
+    '<a:p><a:t>- لا أهلا</a:t></a:p>',
+    '<a:p><a:t>- لا\u034F أهلا</a:t></a:p>',
+  ],
   'a dot behind a Hebrew word': [
     '<a:r><a:rPr lang="he-IL" /><a:t>סוף.</a:t></a:r>',
     '<a:r><a:rPr lang="he-IL" /><a:t>סוף.\u200F</a:t></a:r>',
