@@ -34,6 +34,7 @@ WITH_LATIN_SERIFS = (
 # The system has none of these, known by a part of their names. It would take wider letters for them, mere signs for "Impact", and
 # for code letters that don't stand below each other. Where two parts fit, the later counts.
 CLOSEST = {
+    ' Serif': 'Liberation Serif',
     'Sans Serif': 'Liberation Sans',
     # As wide, also for "Calibri (Body)". PowerPoint takes it for the others, too: texts from web pages name them.
     **dict.fromkeys(('Calibri', '-apple-system', 'Google Sans', 'Söhne', 'ui-sans-serif'), 'Carlito'),
@@ -78,16 +79,12 @@ HEAVY = (
 
 def font_rules():
     """Letters as wide as those that a deck names. The system's own choice is so wide that lines break anew and leave their frames."""
-    # The office asks for Asian letters in their language, and for Latin ones in another.
-    latin = ''.join(f'<test name="lang" qual="first" compare="not_contains"><string>{language}</string></test>' for language in ('ja', 'ko', 'zh'))
-    # Where nothing below fits. Asian letters as those of "Noto Serif JP" the system has by another name, with blanks and a "…" of their own.
-    serifs = (
-        f'<match>{latin}<test name="family" compare="contains"><string> Serif</string></test>'
-        '<edit name="family" mode="append" binding="same"><string>Liberation Serif</string></edit></match>'
-    )
+    # The system has "Noto Serif JP" and its like by other names, with blanks and a "…" of their own.
+    asian_serifs = 'Han Serif', *ONLY_LATIN['Source Han Serif']
+    none_of_these = ''.join(f'<test name="family" qual="all" compare="not_contains"><string>{name}</string></test>' for name in asian_serifs)
     # What the first one lacks PowerPoint takes from "Calibri".
     closest = (
-        f'<match><test name="family" compare="contains"><string>{part}</string></test>'
+        f'<match><test name="family" compare="contains"><string>{part}</string></test>{none_of_these if part == " Serif" else ""}'
         f'<edit name="family" mode="append" binding="same"><string>{other}</string><string>Carlito</string><string>Liberation Sans</string></edit></match>'
         for part, other in CLOSEST.items()
     )
@@ -101,6 +98,8 @@ def font_rules():
     heavy = ''.join(
         f'<match><test name="family" qual="first" compare="contains"><string>{part}</string></test><edit name="weight"><const>bold</const></edit></match>' for part in HEAVY
     )
+    # The office asks for Asian letters in their language, and for Latin ones in another.
+    latin = ''.join(f'<test name="lang" qual="first" compare="not_contains"><string>{language}</string></test>' for language in ('ja', 'ko', 'zh'))
     asian = ''.join(
         f'<match>{letters}<test name="family" qual="first" compare="{how}"><string>{name}</string></test>'
         f'<edit name="family" mode="append" binding="same"><string>{other}</string></edit></match>'
@@ -122,4 +121,4 @@ def font_rules():
         f'<match><test name="family"><string>{usual}</string></test><edit name="family" mode="append" binding="same"><string>Wide as {other}</string></edit></match>'
         for usual, other in MORE_LETTERS.items()
     )
-    return any_script + signs + heavy + serifs + ''.join(closest) + asian, ''.join((*narrower, *more))
+    return any_script + signs + heavy + ''.join(closest) + asian, ''.join((*narrower, *more))

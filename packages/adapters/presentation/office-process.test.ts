@@ -195,6 +195,7 @@ test.each([
   ['Noto Serif KR', 'W복', 1.045],
   ['Noto Serif KR', '복W', 0.966],
   ['Noto Serif KR', '복 복W', 2 * 0.966 + 0.256],
+  ['DM Serif Display', '복복W', 2 * 0.966],
 ])('Asian texts in "%s" are as wide as there', async (name, text, width) => {
   const asian = `</a:t></a:r><a:r><a:rPr lang="ja-JP" sz="6000"><a:latin typeface="${name}"/><a:ea typeface="${name}"/></a:rPr><a:t>${text}`
   const content = await drawing({ slides: [{ text: asian }] })
