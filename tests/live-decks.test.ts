@@ -277,7 +277,7 @@ test('a slide that somebody has gone back to comes on air as it stands on Previe
   await writeTestDeck(join(folder, 'points.pptx'), {
     slides: [
       { picture: '../media/red.png', extra: `<p:transition advTm="600000"/>${comes}` },
-      { colour: '0000FF', extra: '<p:transition spd="slow"><p:fade/></p:transition>' },
+      { colour: '0000FF', picture: '../media/red.png', extra: `<p:transition spd="slow"><p:fade/></p:transition>${comes}` },
     ],
     entries: { 'ppt/media/red.png': picture },
   })
@@ -295,6 +295,16 @@ test('a slide that somebody has gone back to comes on air as it stands on Previe
   await page.locator('.lyr-preview-panel').getByText('2 / 2').waitFor()
   await press('Предыдущая страница')
   await stageShows('preview', RED)
+  // Its picture waits for a click each time.
+  for (const [name, colour] of [
+    ['Следующая страница', BLUE],
+    ['Предыдущая страница', RED],
+    ['Следующая страница', BLUE],
+    ['Предыдущая страница', RED],
+  ] as const) {
+    await press(name)
+    await stageShows('preview', colour)
+  }
   await page.locator('#sceneTake').click()
   await page.locator('#programMeta', { hasText: 'points' }).waitFor()
   await page.waitForTimeout(1000)

@@ -5,7 +5,9 @@ import math
 import threading
 import time
 
+import uno
 import unohelper
+from com.sun.star.animations import Event
 from com.sun.star.animations.TransitionSubType import CROSSFADE
 from com.sun.star.animations.TransitionType import FADE, MISCSHAPEWIPE, ZOOM
 from com.sun.star.document import XDocumentEventListener
@@ -17,7 +19,7 @@ from deck import Deck
 from films import begins_by_itself, has_films, has_films_or_songs, keep_times
 from opening import load
 from signs import keep_dots, may_have_signs
-from steering import among_windows, end, office_version
+from steering import among_windows, end, office_version, values
 
 LONGEST_ARRIVAL = 3
 LONGEST_ANSWER = 0.5
@@ -30,6 +32,10 @@ def comes_at_click(node):
     return around is not None and any((value.Name, value.Value) == ('node-type', MAIN_SEQUENCE) for value in around.UserData)
 
 
+def waits_for_click(node):
+    return isinstance(node.Begin, Event)
+
+
 class Audience(unohelper.Base, XSlideShowListener):
     """Knows what whoever looks at the show has seen so far."""
 
@@ -40,6 +46,7 @@ class Audience(unohelper.Base, XSlideShowListener):
         self.has_picture = threading.Event()
         self.has_seen_all = False  # Of this slide: the next click leaves it.
         self.has_clicked = False  # Since this slide began.
+        self.clicks = 0  # That have brought something of this slide. All of them are counted only in decks with films.
         self.has_begun = False  # Some part of this slide, since the last click if there was one.
         self.answer = threading.Event()  # To that click.
         self.clicked_at = 0
@@ -50,6 +57,7 @@ class Audience(unohelper.Base, XSlideShowListener):
     def slideTransitionStarted(self):
         self.has_picture.clear()
         self.has_seen_all = self.has_clicked = self.has_begun = False
+        self.clicks = 0
         self.leaves_at = math.inf
 
     def slideAnimationsEnded(self):
@@ -60,6 +68,9 @@ class Audience(unohelper.Base, XSlideShowListener):
 
     def beginEvent(self, node):
         self.has_picture.set()
+        # Asking takes a while, and slides have hundreds of parts.
+        if (playing or not self.clicks) and waits_for_click(node) and comes_at_click(node):
+            self.clicks += 1
         if not self.has_begun and comes_at_click(node):
             self.has_begun = True
             self.answer.set()
@@ -200,19 +211,19 @@ def go(slide=None):
     return state()
 
 
-def show_at_once(index, turn=turn_to):
+def show_at_once(index):
     page = document.DrawPages.getByIndex(numbers[index] - 1)
     transition = page.TransitionType
     page.TransitionType = 0
-    turn(index)
+    turn_to(index)
     page.TransitionType = transition
 
 
-def arrive(turn=turn_to):
+def arrive():
     """The office forgets a click that comes while a slide is still on its way: that one gives up its transition."""
     index = controller.getCurrentSlideIndex()
     if index >= 0 and not audience.has_picture.is_set():
-        show_at_once(index, turn)
+        show_at_once(index)
 
 
 def click():
@@ -252,10 +263,50 @@ def has_film(number):
     return number in playing and any(page.getByIndex(place).ShapeType.endswith('.MediaShape') for place in range(page.Count))
 
 
+def clicks_in(index):
+    """So many bring all that a slide has."""
+    return sum(map(waits_for_click, next(iter(pages()[numbers[index] - 1].AnimationNode), [])))
+
+
+def draw():
+    for _ in range(3):  # What begins in one round ends in a later one.
+        controller.getSlideShow().update(0.0)
+
+
+def show_with(index, clicks):
+    """Beside a film the office itself would lose what the first click has brought."""
+    show_at_once(index)
+    for _ in range(2 * clicks):
+        if audience.clicks < clicks:
+            controller.gotoNextEffect()  # At times it only hurries what comes before.
+            draw()
+
+
+def drop_slide(page, target):
+    """The office keeps a slide that still waits for its clicks for its next turn, and all that these are to bring would be there at once. Another page
+    takes its place, and the slide that comes now is made ready."""
+    slide = pages()[numbers[target] - 1]
+    ready = uno.Any('[]any', (slide, slide.AnimationNode))
+    controller.getSlideShow().displaySlide(page, document, None, values(SkipSlideTransition=True, Prefetch=ready))
+
+
 def click_back():
     def step():
-        # Until a slide is there the office still counts the clicks of the one before, and would take those back here. Nobody sees it arrive.
-        arrive(controller.gotoSlideIndex)
+        index = controller.getCurrentSlideIndex()
+        has_arrived = audience.has_picture.is_set()
+        clicks = audience.clicks if has_arrived else 0
+        target = index if clicks else next((place for place in reversed(range(index)) if numbers[place] in chosen), None)
+        if target is None:
+            return
+        if has_film(numbers[target]):
+            if not clicks:
+                drop_slide(pages()[numbers[target] - 1], target)
+                draw()
+            show_with(target, clicks - 1 if clicks else clicks_in(target))
+            return
+        # Until a slide is there the office still counts the clicks of the one before, and would take those back here.
+        if not has_arrived or not clicks and clicks_in(index):
+            drop_slide(document.MasterPages.getByIndex(0), target)  # Nobody sees that one: it is never drawn.
         controller.gotoPreviousEffect()
 
     slide = controller.getCurrentSlideIndex()
@@ -263,13 +314,9 @@ def click_back():
     audience.has_clicked = True
     among_windows(step)
     settle(slide, 0.1)
-    arrived = controller.getCurrentSlideIndex()
-    if not has_film(numbers[arrived]):
-        audience.has_picture.wait(LONGEST_ARRIVAL)
+    audience.has_picture.wait(LONGEST_ARRIVAL)
+    if not has_film(numbers[controller.getCurrentSlideIndex()]):
         audience.has_clicked = True  # What its clicks had brought is there at once, and is to stay.
-    # Where a film has effects the office soon goes on again, and nobody would ever get back. Then that slide begins anew.
-    elif settle(arrived, 0.2)['slide'] > numbers[arrived]:
-        return go(numbers[arrived])
     return state()
 
 
@@ -298,7 +345,7 @@ def set_audience(present):
         if present and not audience.has_clicked:
             # Any other slide looks as it did at its beginning.
             if audience.has_begun or not audience.has_picture.is_set() or has_film(numbers[index]):
-                show_at_once(index)
+                show_with(index, audience.clicks)
         let_time_run()
 
     among_windows(begin_anew)
