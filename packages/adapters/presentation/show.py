@@ -1,5 +1,6 @@
 """Runs the show of a deck, with its effects and films."""
 
+import contextlib
 import functools
 import math
 import threading
@@ -264,8 +265,20 @@ def has_film(number):
 
 
 def clicks_in(index):
-    """So many bring all that a slide has."""
-    return sum(map(waits_for_click, next(iter(pages()[numbers[index] - 1].AnimationNode), [])))
+    """So many bring all that a slide has. Those on a film itself don't count: nobody can click there."""
+    steps = next(iter(pages()[numbers[index] - 1].AnimationNode), [])
+    return sum(waits_for_click(step) and comes_at_click(step) for step in steps)
+
+
+@contextlib.contextmanager
+def running():
+    """In a paused show nothing would come."""
+    is_paused = controller.isPaused()
+    if is_paused:
+        controller.resume()
+    yield
+    if is_paused:
+        controller.pause()
 
 
 def draw():
@@ -276,10 +289,11 @@ def draw():
 def show_with(index, clicks):
     """Beside a film the office itself would lose what the first click has brought."""
     show_at_once(index)
-    for _ in range(2 * clicks):
-        if audience.clicks < clicks:
-            controller.gotoNextEffect()  # At times it only hurries what comes before.
-            draw()
+    with running():
+        for _ in range(2 * clicks):
+            if audience.clicks < clicks:
+                controller.gotoNextEffect()  # At times it only hurries what comes before.
+                draw()
 
 
 def drop_slide(page, target):
@@ -298,11 +312,14 @@ def click_back():
         target = index if clicks else next((place for place in reversed(range(index)) if numbers[place] in chosen), None)
         if target is None:
             return
+        audience.has_seen_all = False
+        audience.has_clicked = True
         if has_film(numbers[target]):
-            if not clicks:
-                drop_slide(pages()[numbers[target] - 1], target)
-                draw()
-            show_with(target, clicks - 1 if clicks else clicks_in(target))
+            with running():
+                if not clicks:
+                    drop_slide(pages()[numbers[target] - 1], target)
+                    draw()
+                show_with(target, clicks - 1 if clicks else clicks_in(target))
             return
         # Until a slide is there the office still counts the clicks of the one before, and would take those back here.
         if not has_arrived or not clicks and clicks_in(index):
@@ -310,8 +327,6 @@ def click_back():
         controller.gotoPreviousEffect()
 
     slide = controller.getCurrentSlideIndex()
-    audience.has_seen_all = False
-    audience.has_clicked = True
     among_windows(step)
     settle(slide, 0.1)
     audience.has_picture.wait(LONGEST_ARRIVAL)
