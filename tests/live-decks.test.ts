@@ -207,6 +207,39 @@ test('every quick press turns a slide, however slowly slides come', async () => 
   await preview.getByText('6 / 6').waitFor()
 })
 
+test('whoever goes back comes past a film that waits for a click on itself, and from the first slide nowhere', async () => {
+  const { page } = studio
+  const onItself = '<p:cond evt="onClick" delay="0"><p:tgtEl><p:spTgt spid="4"/></p:tgtEl></p:cond>'
+  const extra = PLAYS.replace('delay="indefinite"', 'delay="0"')
+    .replace('"mainSeq">', `"interactiveSeq"><p:stCondLst>${onItself}</p:stCondLst>`)
+    .replace('</p:seq>', `<p:nextCondLst>${onItself}</p:nextCondLst></p:seq>`)
+  await writeTestDeck(join(folder, 'itself.pptx'), {
+    slides: [{ colour: 'FF0000' }, { colour: '00FF00' }, { film: '../media/film.webm', extra }, { colour: '0000FF' }],
+    entries: { 'ppt/media/film.webm': makeShortFilm('white', 60) },
+  })
+  await dropFiles(page, [join(folder, 'itself.pptx')])
+  const card = page.locator('.media-item:visible', { hasText: 'itself' }).last()
+  await card.locator('[data-material-control=prepare]').click()
+  await card.locator('.is-prepared').waitFor()
+  await card.locator('.media-preview').click()
+  await stageShows('preview', RED)
+  const preview = page.locator('.lyr-preview-panel')
+  for (const [name, slide] of [
+    ['Предыдущая страница', 1],
+    ['Следующая страница', 2],
+    ['Следующая страница', 3],
+    ['Следующая страница', 4],
+    ['Предыдущая страница', 3],
+    ['Предыдущая страница', 2],
+  ] as const) {
+    await preview.getByRole('button', { name }).click()
+    await preview.getByText(`${slide} / 4`).waitFor()
+    // Nor does it go on from there.
+    await page.waitForTimeout(700)
+    expect(await preview.innerText()).toContain(`${slide} / 4`)
+  }
+})
+
 /** Looks at the screen of the deck that was prepared last. */
 async function watchShow() {
   const [script = 0] = childrenOf(studio.process.pid ?? 0, 'office.py', '--newest')

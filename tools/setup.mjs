@@ -312,7 +312,8 @@ export function setUp({ tests = false } = {}) {
   if (major < MINIMUM_NODE[0] || (major === MINIMUM_NODE[0] && minor < MINIMUM_NODE[1]))
     giveUp(`The studio needs Node.js ${MINIMUM_NODE.join('.')} or newer; this is ${process.versions.node}.`)
   const endTurn = takeTurn()
-  // Somebody has finished by hand what was broken off: what the system renews from now on must not hold up a start.
+  // Somebody has finished by hand what was broken off: what the system renews from now on must not hold up a start. In a folder of
+  // another user the mark stays, and the studio starts all the same.
   if (existsSync(installingFile) && unfinishedPackages().length === 0) spawnSync('rm', ['--force', installingFile])
   installNeeded({ ...RUN_PACKAGES, ...BUILD_PACKAGES, ...(tests ? { ...EXTRA_PACKAGES, ...TEST_PACKAGES } : {}) })
   if (!tests) installExtras()

@@ -276,9 +276,11 @@ def running():
     is_paused = controller.isPaused()
     if is_paused:
         controller.resume()
-    yield
-    if is_paused:
-        controller.pause()
+    try:
+        yield
+    finally:
+        if is_paused:
+            controller.pause()
 
 
 def draw():
@@ -289,6 +291,8 @@ def draw():
 def show_with(index, clicks):
     """Beside a film the office itself would lose what the first click has brought."""
     show_at_once(index)
+    if clicks == 0:
+        return
     with running():
         for _ in range(2 * clicks):
             if audience.clicks < clicks:
@@ -313,7 +317,6 @@ def click_back():
         if target is None:
             return
         audience.has_seen_all = False
-        audience.has_clicked = True
         if has_film(numbers[target]):
             with running():
                 if not clicks:
